@@ -45,9 +45,8 @@ export function isPaperFormat(format: string): boolean {
 
 /** The new name with the ending of the old one, where it has none by which anybody could open the paper. */
 export function withKnownEnding(name: string, before: string): string {
-  const isKnown = (format: string) => knownFormat(format) !== undefined || endings.has(format);
   const ending = formatOf(before);
-  return isKnown(ending) && !isKnown(formatOf(name)) ? name + before.slice(-ending.length - 1) : name;
+  return isPaperFormat(ending) && !isPaperFormat(formatOf(name)) ? name + before.slice(-ending.length - 1) : name;
 }
 
 /** Whether the file is something that people write, send or keep, and no part of a program. */

@@ -1,8 +1,8 @@
-import { type CaseFile, currentVersion, type FileVersion, type Matter } from './case.ts';
+import type { CaseFile, FileVersion, Matter } from './case.ts';
 
 /**
- * The versions of a file as one line, asked here by the program and the page alike: what a version goes on from, what its
- * author knew of, and which versions still wait for somebody's decision. The one that counts is `currentVersion`.
+ * The versions of a file as one line, asked here by the program and the page alike: what a version goes on from, and what its
+ * author knew of. The one that counts is `currentVersion`.
  */
 
 type Results = Pick<Matter, 'artifacts'>;
@@ -57,19 +57,4 @@ export function knownVersions(matter: Results, file: CaseFile, version: FileVers
     if (isCorrection && known.has(forerunnerOf(matter, file, one)!)) known.add(one);
   }
   return known;
-}
-
-/**
- * The versions that were kept beside the file and that nobody has decided on since. Whoever writes a further version with
- * this program, or reviews the current one, has decided; a change from outside decides nothing.
- */
-export function undecidedVersions(file: CaseFile): readonly FileVersion[] {
-  const current = currentVersion(file);
-  return file.versions.filter((version, position) => {
-    if (!version.conflict || version.hash === current?.hash) return false;
-    const isOvertaken = file.versions
-      .slice(position + 1)
-      .some(({ conflict, origin }) => !conflict && origin !== 'external');
-    return !isOvertaken && !((current?.reviewedAt ?? '') > version.createdAt);
-  });
 }

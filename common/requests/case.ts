@@ -63,6 +63,8 @@ export const caseRequests = {
   /** `passage` is the id of the one in which the quotation was marked: its words may stand in others, too. */
   editFile:
     writing<(id: string, ref: OpenFileRef, quote: string, replacement: string, passage?: string) => EditFileResult>(),
+  /** Puts what a version beside the file has changed into the current one. */
+  applyWaiting: writing<(id: string, ref: FileRef) => EditFileResult>(),
   fileHistory: reading<(id: string, filter?: { fileId?: string; sessionId?: string }) => FileHistory>(),
   previewFileRestore: writing<(id: string, ref: FileRef) => RestorePreview>(),
   previewOrganizationUndo: writing<(id: string, taskId: string) => RestorePreview>(),

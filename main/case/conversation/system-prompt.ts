@@ -3,6 +3,7 @@ import { currentVersion, executionPolicy, type Matter } from '../../../common/ca
 import { fileLink } from '../../../common/links.ts';
 import { replacedSources } from '../../../common/paper-sources.ts';
 import { withoutSpareCopies } from '../../../common/spare-copies.ts';
+import { waitingVersions } from '../../../common/waiting-changes.ts';
 import { describeFact } from '../agent/tools/reading-tools.ts';
 import { resolveCorvelaneHome } from '../../../runtime-driver/src/config.ts';
 import { shortName } from '../files/notice-of-files.ts';
@@ -107,6 +108,7 @@ function describe(matter: Matter, { document, file, name, category, copies }: Cu
     category,
     ...(version?.reviewedAt && { reviewed: true }),
     ...(version?.deliveredAt && { delivered: true }),
+    ...(file && waitingVersions(matter, file).length > 0 && { changesWaiting: true }),
     // With a new one the agent also learns that somebody has changed the paper: what it read before may no longer hold.
     ...(version && file.role !== 'material' && { url: fileLink({ fileId: file.id, versionId: version.id }) }),
     ...(version && file.role === 'material' && version !== file.versions[0] && { versionId: version.id }),

@@ -17,6 +17,7 @@ import { SerialQueues } from '../../../base/serial-queues.ts';
 import { requireId } from '../record/required.ts';
 import { editFile, type FileChange } from './edit-file.ts';
 import { AgentFiles } from './agent-files.ts';
+import { applyWaiting } from './apply-waiting.ts';
 import { reviewFile, updateFile } from './file-details.ts';
 import * as references from './file-references.ts';
 import type { FilesContext } from './files-context.ts';
@@ -179,6 +180,10 @@ export class CaseFiles implements FilesContext {
     cancelled: () => boolean = () => false,
   ): Promise<EditFileResult> {
     return this.serial(id, () => editFile(this, id, ref, changes, cancelled));
+  }
+
+  applyWaiting(id: string, ref: FileRef): Promise<EditFileResult> {
+    return this.serial(id, () => applyWaiting(this, id, ref));
   }
 
   update(id: string, fileId: string, details: FileDetails): Promise<Matter> {

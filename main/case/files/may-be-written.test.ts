@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import type { ArtifactRecord, CaseFile, FileVersion, FileVersionOrigin } from '../../../common/case.ts';
-import { undecidedVersions } from '../../../common/version-line.ts';
 import { mayBeWritten } from './may-be-written.ts';
 
 type Given = [id: string, origin: FileVersionOrigin, fields?: Partial<FileVersion>, parent?: string | undefined];
@@ -112,30 +111,4 @@ test.each<[string, Given[], { hash?: string; isOpen?: boolean }, string]>([
 ])('%s', (_, given, { hash, isOpen = false }, expected) => {
   const { artifacts, file } = lineOf(given);
   expect(mayBeWritten({ artifacts }, file, file.versions.at(-1)!, { hash, isOpen })).toBe(expected);
-});
-
-test.each<[string, Given[], string[]]>([
-  ['waits for a decision', [draft('1'), draft('2', '1', beside)], ['2']],
-  ['goes on waiting when the lawyer saves', [draft('1'), draft('2', '1', beside), ['x', 'external']], ['2']],
-  ['is settled by the next draft', [draft('1'), draft('2', '1', beside), draft('3', '2')], []],
-  [
-    'is settled when it was put into the current version',
-    [
-      ['x', 'external'],
-      ['2', 'agent', beside],
-      ['3', 'agent'],
-    ],
-    [],
-  ],
-  ['is settled when its text lies there', [draft('1'), draft('2', '1', beside), ['x', 'external', { hash: '2' }]], []],
-  [
-    'is settled by a review of the current version',
-    [
-      ['1', 'agent', { reviewedAt: '2027-01-09' }],
-      ['2', 'agent', beside],
-    ],
-    [],
-  ],
-])('A version beside the file %s', (_, given, expected) => {
-  expect(undecidedVersions(lineOf(given).file).map(({ id }) => id)).toEqual(expected);
 });

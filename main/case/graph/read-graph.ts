@@ -8,7 +8,7 @@ import type {
   UnwrittenVersion,
 } from '../../../common/graph-records.ts';
 import { type Matter, ordersOf } from '../../../common/case.ts';
-import { undecidedVersions } from '../../../common/version-line.ts';
+import { waitingVersions } from '../../../common/waiting-changes.ts';
 import { inTurns } from '../../../base/turn-taker.ts';
 import { nodeAt } from '../../../common/case-graph/current-node.ts';
 import * as reading from '../../../common/case-graph/read-graph.ts';
@@ -35,7 +35,7 @@ function unwrittenVersions(matter: Matter): UnwrittenVersion[] {
     const { id: fileId, name, currentVersionId } = file;
     const message = owed.get(currentVersionId);
     const waiting = message === undefined ? [] : [{ file: { fileId, versionId: currentVersionId }, name, message }];
-    const undecided = undecidedVersions(file).map(({ id: versionId }) => {
+    const undecided = waitingVersions(matter, file).map(({ version: { id: versionId } }) => {
       return { file: { fileId, versionId }, name, message: keptBeside };
     });
     return [...waiting, ...undecided];

@@ -77,6 +77,7 @@ export function caseActions(side: CaseSide): CaseActions {
         id,
         request.owner.files.editAll(id, ref, [{ quote, replacement, ...(passage !== undefined && { passage }) }]),
       ),
+    applyWaiting: (request, id, ref) => telling(request, id, request.owner.files.applyWaiting(id, ref)),
     updateFile: (request, id, fileId, details) => telling(request, id, request.owner.files.update(id, fileId, details)),
     reviewFile: (request, id, ref, action) => telling(request, id, request.owner.files.review(id, ref, action)),
     saveWorkpaper: (request, id, input) => telling(request, id, request.owner.files.saveWorkpaper(id, input)),

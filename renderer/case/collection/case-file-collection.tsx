@@ -10,7 +10,7 @@ import { useOneTabStop } from '../../ui/one-tab-stop.ts';
 import { RowsInView } from '../../ui/rows-in-view.tsx';
 import { useStableCallback } from '../../ui/use-stable-callback.ts';
 import type { CaseView } from '../case-view.ts';
-import { filesOfTab, filesOnOldPapers, matchingFiles } from './case-files.ts';
+import { filesOfTab, filesOnOldPapers, filesWithWaitingChanges, matchingFiles } from './case-files.ts';
 import { CollectionFilters } from './collection-filters.tsx';
 import { FILE_ROW_HEIGHT, FileRow } from './file-row.tsx';
 import { MaterialCategories } from './material-categories.tsx';
@@ -46,6 +46,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
   const { resultsGroup } = view;
   const files = useMemo(() => filesOfTab(matter.files, tab, resultsGroup), [matter.files, tab, resultsGroup]);
   const onOldPapers = useMemo(() => filesOnOldPapers(matter), [matter]);
+  const withWaitingChanges = useMemo(() => filesWithWaitingChanges(matter), [matter]);
   const documents = useMemo(() => new Map(matter.documents.map((one) => [one.id, one])), [matter.documents]);
   const listed = useMemo(() => matchingFiles(files, tab, view), [files, tab, view]);
   const chosen = useMemo(() => new Set(selected), [selected]);
@@ -125,6 +126,7 @@ export function CaseFileCollection(props: CaseFileCollectionProps) {
                     file={file}
                     reading={document?.status}
                     isOnOldPapers={onOldPapers.has(file)}
+                    hasWaitingChanges={withWaitingChanges.has(file)}
                     problem={document?.error}
                     checked={chosen.has(file.id)}
                     hasHistory={view.historyFile === file.id}

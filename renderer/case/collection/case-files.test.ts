@@ -104,5 +104,5 @@ test('a result says when a paper that it cites was replaced, not when it was onl
   const others = [result('on one saved twice', 'reply-0-3'), caseFile('without sources')];
   const all = [paper('lease', ['a', 'b']), paper('reply', ['c', 'c']), ...results, ...others];
   expect([...filesOnOldPapers({ artifacts: [], files: all })]).toEqual([results[0]]);
-  expect(stateOf(results[0]!, 'ready', true)?.text).toBe('Evidence changed');
+  expect(stateOf(results[0]!, 'ready', { isOnOldPapers: true })?.text).toBe('Evidence changed');
 });

@@ -9,6 +9,7 @@ import {
 import { replacedSources } from '../../../common/paper-sources.ts';
 import { searchForm } from '../../../common/search-text.ts';
 import { withoutSpareCopies } from '../../../common/spare-copies.ts';
+import { waitingVersions } from '../../../common/waiting-changes.ts';
 import type { CaseTab } from '../workbench-modules.ts';
 import type { CollectionSettings } from '../case-view.ts';
 import { beginningOf } from './dates.ts';
@@ -85,6 +86,11 @@ export function filesOnOldPapers(matter: Pick<Matter, 'artifacts' | 'files'>): R
   return new Set(matter.files?.filter(isOnOld));
 }
 
+/** The files beside whose newest version a change waits to be put into it. */
+export function filesWithWaitingChanges(matter: Matter): ReadonlySet<CaseFile> {
+  return new Set(matter.files?.filter((file) => waitingVersions(matter, file).length > 0));
+}
+
 interface FileState {
   /** To be translated. */
   text: string;
@@ -95,12 +101,13 @@ interface FileState {
 export function stateOf(
   file: CaseFile,
   reading: DocumentRecord['status'] | undefined,
-  isOnOldPapers = false,
+  { isOnOldPapers = false, hasWaitingChanges = false } = {},
 ): FileState | undefined {
   if (file.missing) return { text: 'File moved', tone: 'error' };
   if (reading === 'processing') return { text: 'Processing…', tone: 'active' };
   if (reading === 'needs-ocr') return { text: 'OCR required', tone: 'pending' };
   if (reading === 'failed') return { text: 'Parsing failed', tone: 'error' };
+  if (hasWaitingChanges) return { text: 'Change not in the file', tone: 'changed' };
   if (isOnOldPapers) return { text: 'Evidence changed', tone: 'changed' };
   const version = currentVersion(file);
   if (version?.deliveredAt) return { text: 'Delivered', tone: 'done' };

@@ -15,6 +15,8 @@ interface FileRowProps {
   reading: DocumentRecord['status'] | undefined;
   /** It cites a paper that has been replaced. */
   isOnOldPapers: boolean;
+  /** It lacks a change that was kept beside it. */
+  hasWaitingChanges: boolean;
   /** Why the file could not be read. */
   problem: string | undefined;
   checked: boolean;
@@ -34,7 +36,7 @@ export const FileRow = memo(function FileRow(props: FileRowProps) {
   const { language, t } = useI18n();
   const { l } = useLabels();
   const stateId = useId();
-  const state = stateOf(file, props.reading, props.isOnOldPapers);
+  const state = stateOf(file, props.reading, props);
   const version = currentVersion(file);
   const ref = { fileId: file.id, versionId: file.currentVersionId };
   const origin = file.source || (file.role === 'workpaper' ? t('Workpaper') : folderOf(file));

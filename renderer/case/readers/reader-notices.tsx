@@ -4,23 +4,31 @@ import { knownFormat } from '../../../common/file-formats.ts';
 import { remarkSign } from '../../../common/pdf-text.ts';
 import { rowOf, rowText } from '../../../common/table-rows.ts';
 import { basisOf } from '../../../common/version-line.ts';
+import { type WaitingChange, waitingVersions } from '../../../common/waiting-changes.ts';
 import { type Labels, useI18n, useLabels } from '../../ui/i18n.tsx';
 import { sourceLabel } from '../../ui/source-label.ts';
 import type { FileResource } from '../case-resource.ts';
 import { versionNumber, type ShownVersion } from './shown-version.ts';
+
+/** What was answered to somebody's change. */
+export interface SavedNotice {
+  text: string;
+  /** The version that holds it. */
+  versionId: string;
+}
 
 interface ReaderNoticesProps {
   matter: Matter;
   resource: FileResource;
   shown: ShownVersion;
   error: string;
-  notice: string | undefined;
+  notice: SavedNotice | undefined;
   busy: boolean;
   /** The newest version may be the one that is being saved here. */
   isSaving: boolean;
   onDismiss: () => void;
-  /** Puts the lawyer's change into the newest version too, where it isn't in the file yet. */
-  onWrite: (() => void) | undefined;
+  /** Puts what a version beside the file has changed into the current one. */
+  onApply: (versionId: string) => void;
   /** The lawyer has checked what rests on replaced papers. */
   onReviewed: () => void;
   /** Opens the newest version. */
@@ -53,6 +61,33 @@ function describeProgress({ recognising }: DocumentRecord, isPicture: boolean, l
   return l(`正在识别第 ${page} 页，之后还有 ${left} 页…`, `Recognizing page ${page}, then ${left} more…`);
 }
 
+/** What the file lacks, with the first change in words: that alone tells whether it matters. */
+function describeWaiting(changes: readonly WaitingChange[], l: Labels['l']): string {
+  const [first, ...others] = changes;
+  if (!first) {
+    return l(
+      '有一版修改未写入文件。请在版本历史中比较。',
+      'A version with changes is not in the file. Compare it in the version history.',
+    );
+  }
+  const [before, after] = [first.quote, first.replacement].map((text) => shortened(text));
+  const more = others.length > 0 ? l(`等 ${changes.length} 处`, `, and ${others.length} more`) : '';
+  const words = first.replacement
+    ? l(`“${before}”改为“${after}”${more}`, `“${after}” instead of “${before}”${more}`)
+    : l(`删去“${before}”${more}`, `without “${before}”${more}`);
+  const isLost = changes.every(({ passage }) => passage === undefined);
+  const advice = isLost
+    ? l('文件中的这段文字已有其他修改，请在其中修改', 'The file says something else there by now: change it there')
+    : l('请写入', 'Apply it');
+  return l(
+    `有修改未写入文件：${words}。${advice}，或不采用并将当前版本标记为已复核。`,
+    `A change is not in the file: ${words}. ${advice}, or mark the current version as reviewed without it.`,
+  );
+}
+
+const longestQuote = 90;
+const shortened = (text: string) => (text.length > longestQuote ? `${text.slice(0, longestQuote)}…` : text);
+
 /** What a reader has to know before relying on the version below. */
 export function ReaderNotices({ matter, resource, shown, error, notice, busy, isSaving, ...host }: ReaderNoticesProps) {
   const { t } = useI18n();
@@ -66,6 +101,10 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const isStale = isToReview && basis !== undefined && basis < matter.revision;
   // One that was kept beside the file may be newer than what lies there.
   const isOvertaken = isOld && versionNumber(file, version.id) < versionNumber(file, file.currentVersionId);
+  // The current version tells of all that it lacks, and one that waits of itself.
+  const waiting =
+    isReadOnly || !file ? [] : waitingVersions(matter, file).filter((one) => !isOld || one.version.id === version.id);
+  const isWaiting = (id: string) => waiting.some((one) => one.version.id === id);
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
   const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
   // The page itself is seen below: a quotation would only repeat its head, but for those who hear it.
@@ -95,17 +134,22 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           </button>
         </p>
       )}
-      {notice && (
-        <p className={host.onWrite ? 'banner' : 'banner tone-done'} role="status">
-          {t(notice)}
-          {host.onWrite && (
-            <button type="button" className="button is-small" disabled={busy} onClick={host.onWrite}>
+      {notice && !isWaiting(notice.versionId) && (
+        <p className="banner tone-done" role="status">
+          {t(notice.text)}
+        </p>
+      )}
+      {waiting.map(({ version: { id: waitingId }, changes }) => (
+        <p key={waitingId} className="banner tone-changed">
+          <span role="status">{notice?.versionId === waitingId ? t(notice.text) : describeWaiting(changes, l)}</span>
+          {changes.some(({ passage }) => passage !== undefined) && (
+            <button type="button" className="button is-small" disabled={busy} onClick={() => host.onApply(waitingId)}>
               {l('写入当前版本', 'Apply to the current version')}
             </button>
           )}
         </p>
-      )}
-      {!notice && isOld && version.conflict && (
+      ))}
+      {!notice && waiting.length === 0 && isOld && version.conflict && (
         <p className="banner">
           {l(
             '这一版没有写入文件：当时文件已有其他修改，或正在其他程序中打开。两者都已保留，可在版本历史中比较或恢复。',

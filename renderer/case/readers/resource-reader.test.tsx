@@ -102,34 +102,41 @@ test('What is typed for one passage is never offered for another, and is saved f
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
-test('A change that was kept beside the file can be applied to what somebody else made of it', async () => {
-  const matter = await showPane(null).legalApp.project('harbour');
-  const file = matter.files!.find(({ name }) => name === 'Reply to landlord.md')!;
-  const [first, current] = file.versions.map(({ id }) => id);
-  const show = (versionId: string) =>
-    showReader({
-      name: file.name,
-      ref: { fileId: file.id, versionId },
-      reading: { ...select('Dear Sirs,'), editing: true, replacement: 'Dear Madam,' },
-    });
-  const { bridges, onOpen } = show(first!);
-  const edit = (conflict: boolean, versionId: string) => () => ({
-    fileId: file.id,
-    versionId,
-    conflict,
-    message: 'Kept',
-  });
-  bridges.legal.editFile = edit(true, current!);
-  await button('Save revision').click();
-  await expect.poll(() => onOpen.mock.lastCall?.[0]).toEqual({ fileId: file.id, versionId: current });
-
-  // The sample has no third version, so the current one plays the version that was kept.
-  const next = show(current!);
-  next.bridges.legal.editFile = edit(false, 'both');
+test('What a change beside the file says is told with the current version, until the file has it', async () => {
+  const withKept = (matter: Matter): Partial<Matter> => {
+    const file = matter.files!.find(({ name }) => name === 'Reply to landlord.md')!;
+    const { id: madeFrom } = file.versions.at(-1)!;
+    const document = matter.documents.find(({ id }) => id === madeFrom)!;
+    const anchors = document.anchors.map((one) => ({ ...one, text: one.text.replace('Sirs', 'Madam') }));
+    const kept = { id: 'kept', documentId: 'kept', hash: '', createdAt: '2099', origin: 'user', madeFrom } as const;
+    const versions = [...file.versions, { ...kept, conflict: true }];
+    return {
+      documents: [...matter.documents, { ...document, id: 'kept', anchors }],
+      files: matter.files!.map((one) => (one === file ? { ...file, versions } : one)),
+    };
+  };
+  const { bridges, onOpen, asked } = showReader({ name: 'Reply to landlord.md', matter: withKept });
+  const notice = page.getByText('A change is not in the file: “Dear Madam,” instead of “Dear Sirs,”.');
+  await expect.element(notice).toBeVisible();
+  bridges.legal.get = () => {
+    throw new Error('It comes with the next change');
+  };
+  let isOpen = true;
+  bridges.legal.applyWaiting = (_id: string, ref: { fileId: string; versionId: string }) =>
+    isOpen
+      ? { ...ref, conflict: true, message: 'It is open in Word' }
+      : { ...ref, versionId: 'both', conflict: false, message: 'Saved' };
   await button('Apply to the current version').click();
-  const args = [matter.id, { fileId: file.id, versionId: current }, 'Dear Sirs,', 'Dear Madam,'];
-  await expect.poll(() => next.asked('editFile')[0]?.args).toEqual(args);
-  await expect.element(button('Apply to the current version')).not.toBeInTheDocument();
+  await expect.element(page.getByText('It is open in Word')).toBeVisible();
+  await expect.element(notice).not.toBeInTheDocument();
+  expect(onOpen).not.toHaveBeenCalled();
+  isOpen = false;
+  await button('Apply to the current version').click();
+  await expect.poll(() => onOpen.mock.lastCall?.[0]).toMatchObject({ versionId: 'both' });
+  expect(asked('applyWaiting').map(({ args }) => args[1])).toMatchObject([
+    { versionId: 'kept' },
+    { versionId: 'kept' },
+  ]);
 });
 
 test('A failed attempt to save does not stand above the success of the one before', async () => {

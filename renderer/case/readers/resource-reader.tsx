@@ -15,7 +15,7 @@ import { FileDetails } from './file-details.tsx';
 import { HeldBack } from './held-back.tsx';
 import { PassageActions } from './passage-actions.tsx';
 import { previewKind } from './preview/previewed-file.ts';
-import { ReaderNotices } from './reader-notices.tsx';
+import { ReaderNotices, type SavedNotice } from './reader-notices.tsx';
 import { shownVersion, type ShownVersion } from './shown-version.ts';
 import { loadPreviewCode, useFilePreview } from './use-file-preview.ts';
 import { useReaderActions } from './use-reader-actions.ts';
@@ -45,12 +45,6 @@ export interface ResourceReaderProps {
  */
 const savedNotices = new Map<string, SavedNotice>();
 
-interface SavedNotice {
-  text: string;
-  /** What the working file doesn't hold yet. */
-  unwritten?: { passage: string; replacement: string };
-}
-
 /** One exact version of a case file, with what is on record about it. */
 export function ResourceReader(props: ResourceReaderProps) {
   const { matter, resource, reading, active, onReading, onOpen, onMatter } = props;
@@ -78,7 +72,6 @@ export function ResourceReader(props: ResourceReaderProps) {
   }, [active]);
 
   const notice = saved.versionId === ref.versionId ? saved.notice : undefined;
-  const { unwritten } = notice ?? {};
   const change = (request: () => Promise<Matter>) => run(request, onMatter);
   // The next field may be changed before the last one is stored, for which a look through the folder is waited for.
   const update = (changes: Parameters<typeof legal.updateFile>[2]) => {
@@ -86,38 +79,36 @@ export function ResourceReader(props: ResourceReaderProps) {
       .updateFile(matter.id, ref.fileId, changes)
       .then(onMatter, (failure: unknown) => setError(failureMessage(failure)));
   };
-  const save = (passage: string, replacement: string, versionId = ref.versionId) => {
-    const finish = ({ edit, fresh }: { edit: EditFileResult; fresh: Matter | undefined }) => {
-      if (fresh) onMatter(fresh);
-      onReading({ editing: false, replacement: '', replacementOf: '' });
-      const kept = edit.conflict && { unwritten: { passage, replacement } };
-      // What this version lacked is in the file now.
-      if (!edit.conflict) setSaved({ versionId: ref.versionId, notice: undefined });
-      savedNotices.set(edit.versionId, { text: edit.message, ...kept });
-      const copied = edit.fileId !== ref.fileId && { copyOf: ref.fileId };
-      onOpen({ fileId: edit.fileId, versionId: edit.versionId }, { pin: true, activate: isActive.current, ...copied });
-    };
-    // It told of the last attempt. The words that a file still lacks are kept, until they are in it.
-    if (!unwritten) setSaved({ versionId: ref.versionId, notice: undefined });
-    run(async () => {
-      const marked = versionId === ref.versionId && document?.anchors[(reading.selection?.ordinal ?? 0) - 1];
-      const place = marked ? [marked.id] : [];
-      const edit = await legal
-        .editFile(matter.id, { ...ref, versionId }, passage, replacement, ...place)
-        .catch((failure: unknown) => {
-          if (versionId === ref.versionId || standsOnceIn(matter, versionId, passage)) throw failure;
-          // Nothing was selected, so nothing can be selected anew.
-          throw new Error(
-            l(
-              '当前版本中的这段文字已有其他修改，未能写入。请比较两个版本，再在当前版本中修改。',
-              'This passage reads differently in the current version, so nothing was written. Compare the two, then change it there.',
-            ),
-          );
-        });
-      // The words are saved by now. If only the case can't be read, it comes with its next change.
-      const fresh = await legal.get(matter.id).catch(() => undefined);
-      return { edit, fresh };
-    }, finish);
+  const edit = (
+    request: () => Promise<EditFileResult>,
+    { finish, waitingId }: { finish?: () => void; waitingId?: string },
+  ) => {
+    // It told of the last attempt.
+    setSaved({ versionId: ref.versionId, notice: undefined });
+    run(
+      async () => {
+        const edited = await request();
+        // The words are saved by now. If only the case can't be read, it comes with its next change.
+        return { edited, fresh: await legal.get(matter.id).catch(() => undefined) };
+      },
+      ({ edited: { fileId, versionId, message }, fresh }) => {
+        if (fresh) onMatter(fresh);
+        finish?.();
+        const told = { text: message, versionId };
+        // It goes on waiting, and is told of here already.
+        if (versionId === waitingId) return setSaved({ versionId: ref.versionId, notice: told });
+        savedNotices.set(versionId, told);
+        const copied = fileId !== ref.fileId && { copyOf: ref.fileId };
+        return onOpen({ fileId, versionId }, { pin: true, activate: isActive.current, ...copied });
+      },
+    );
+  };
+  const save = (passage: string, replacement: string) => {
+    const marked = document?.anchors[(reading.selection?.ordinal ?? 0) - 1];
+    const place = marked ? [marked.id] : [];
+    edit(() => legal.editFile(matter.id, ref, passage, replacement, ...place), {
+      finish: () => onReading({ editing: false, replacement: '', replacementOf: '' }),
+    });
   };
   const ask = (instruction: string) => {
     const { text = '', location = '' } = reading.selection ?? {};
@@ -184,14 +175,16 @@ export function ResourceReader(props: ResourceReaderProps) {
         resource={resource}
         shown={shown}
         error={error || (isMissing ? notFound : '')}
-        notice={notice?.text}
+        notice={notice}
         busy={busy}
         isSaving={busy && reading.editing === true}
         onDismiss={() => {
           setError('');
           setMissing(undefined);
         }}
-        onWrite={unwritten && file && (() => save(unwritten.passage, unwritten.replacement, file.currentVersionId))}
+        onApply={(waitingId) =>
+          edit(() => legal.applyWaiting(matter.id, { ...ref, versionId: waitingId }), { waitingId })
+        }
         onReviewed={() => change(() => legal.reviewFile(matter.id, ref, 'review'))}
         onLatest={() => file && onOpen({ fileId: file.id, versionId: file.currentVersionId })}
         onRetry={() => document && change(() => legal.retryDocument(matter.id, document.id))}
@@ -255,9 +248,4 @@ function previewOf(preview: FilePreview | undefined, shown: ShownVersion, isPrev
   const { file, version, document } = shown;
   if (!file || !version || !document || (isPreviewed && !preview)) return undefined;
   return { file, version, document, data: preview?.data ?? '' };
-}
-
-function standsOnceIn({ documents }: Matter, versionId: string, passage: string): boolean {
-  const { anchors = [] } = documents.find(({ id }) => id === versionId) ?? {};
-  return anchors.filter(({ text }) => text.includes(passage)).length === 1;
 }

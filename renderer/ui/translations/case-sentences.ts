@@ -172,6 +172,9 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The file was changed elsewhere. Your change is kept beside it, and nothing was overwritten.',
   '文件正在其他程序中打开，未写入；修改已另存为候选版本。请在那里保存并关闭后再写入。':
     'The file is open in another program, so your change is kept beside it. Save and close the file there, then apply the change.',
+  '当前版本中已有这处修改。': 'The current version has this change already.',
+  '当前版本中的这段文字已有其他修改，未能写入。请比较两个版本，再在当前版本中修改。':
+    'This passage reads differently in the current version, so nothing was written. Compare the two, then change it there.',
   '文件版本已保存，工作副本尚未同步；请预览登记的准确版本。':
     'The version is saved, but not yet in the folder. Open its preview.',
   '工作文件名已被其他内容占用，原文件未覆盖。': 'Another file has this name. Nothing was overwritten.',

@@ -38,6 +38,7 @@ export const caseViewsChinese = {
   'Select {file}': '选择 {file}',
   'File moved': '文件已移动',
   'Evidence changed': '依据已变化',
+  'Change not in the file': '有修改未写入',
   Delivered: '已交付',
   'To review': '待复核',
   'Mark as delivered': '标记已交付',

@@ -298,6 +298,27 @@ test('A paper that is still being read is not taken for an empty one', async () 
   expect(read).toMatchObject({ text: [], advice: expect.stringContaining('再读一次') });
 });
 
+test('The agent is told of a change that waits beside a file, until it goes into what was saved there meanwhile', async () => {
+  const { ask, files, id, file, write, read, folder } = await openTools({ '文书/函.txt': '请付五千元。\n此致' });
+  const { id: fileId, currentVersionId: versionId } = await file('文书/函.txt');
+  await files.update(id, fileId, { role: 'document' });
+  await write('文书/.~lock.函.txt#', '');
+  const kept = await files.edit(id, { fileId, versionId }, '五千', '六千');
+  await write('文书/函.txt', '张女士：\n请付五千元。\n此致敬礼');
+  await files.sync(id);
+  const readLetter = () => ask<{ waiting?: string }>('read_case_file', { fileId, whole: true });
+  expect((await readLetter()).waiting).toContain(
+    '尚未写入此文件（versionId ' + kept.versionId + '）：“请付五千元。”改为“请付六千元。”',
+  );
+
+  expect(await files.applyWaiting(id, kept)).toMatchObject({ conflict: true, versionId: kept.versionId });
+  await rm(join(folder, '文书/.~lock.函.txt#'));
+  expect(await files.applyWaiting(id, kept)).toMatchObject({ conflict: false });
+  expect(await read('文书/函.txt')).toBe('张女士：\n请付六千元。\n此致敬礼');
+  expect((await readLetter()).waiting).toBeUndefined();
+  expect((await file('文书/函.txt')).versions).toHaveLength(4);
+});
+
 test('A folder that holds more than is read still lists its files', async () => {
   const { ask, write } = await openTools();
   await write('大.txt', new Uint8Array(50 * 1024 * 1024 + 1));

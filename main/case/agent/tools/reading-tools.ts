@@ -10,7 +10,7 @@ import { replacementOf } from './replaced-papers.ts';
 import { type CurrentDocument, currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
 import { paperLines, type PassageLine, redlineOf, searchableTexts } from './passage-lines.ts';
-import { readWhole } from './read-whole.ts';
+import { readWhole, waitingBeside } from './read-whole.ts';
 import { type CaseToolResult, jsonResult, textResult } from './tool-context.ts';
 
 /** The tools that read a case and change nothing. */
@@ -252,5 +252,6 @@ async function readFile(
   const anchors = document.anchors
     .slice(offset, offset + pageLength)
     .map((anchor) => (anchor.text.length > windowLength ? withWindow(anchor, 'text') : anchor));
-  return jsonResult({ file, version, status, error, anchors });
+  const waiting = offset === 0 ? waitingBeside(located.matter, file) : undefined;
+  return jsonResult({ file, version, status, error, waiting, anchors });
 }
