@@ -69,6 +69,21 @@ const panes = () =>
     .map((pane) => [...pane.querySelectorAll('[role=tab]')].map((one) => one.textContent.replace(/ · .*/, '')));
 const tab = (name: string) => page.getByRole('tab', { name });
 
+test('what was attached from another folder opens as the paper that the case makes of it', async () => {
+  const { bridges, documents } = await showDocuments();
+  const { files = [] } = await bridges.legalApp.project('harbour');
+  const lease = files.find(({ name }) => name === 'Lease 2019.docx')!;
+  bridges.legal.resolveFile = () => ({ fileId: lease.id, versionId: lease.currentVersionId });
+  documents.openPath('/home/ann/Downloads/Lease.docx');
+  await expect.element(tab('Lease 2019.docx')).toBeVisible();
+  bridges.legal.resolveFile = () => {
+    throw new Error('Path escapes workspace');
+  };
+  documents.openPath('C:\\Users\\Ann\\secret.txt');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('outside of the project folder');
+  expect(panes()).toHaveLength(1);
+});
+
 test('a tab dragged to the edge of a pane gets one of its own; on another tab it takes its place', async () => {
   const { documents } = await showDocuments();
   for (const path of ['Lease 2019.docx', 'Law/Section 146.md', 'Letters/Messages with agent.txt'])

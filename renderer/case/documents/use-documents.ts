@@ -140,7 +140,11 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
     }
     opening.current++;
     const resource = pathResource(matter, workspaceId, path);
-    if (resource) show(resource, { ...options, groupId: options.groupId ?? held.now().activeGroupId });
+    if (resource?.kind === 'workspace-file' && isFromElsewhere(resource.path)) {
+      // The program takes what the lawyer attached into the case, and says why it refuses anything else.
+      const { groupId = held.now().activeGroupId } = options;
+      whenStillWanted(legal.resolveFile(matter.id, path), [groupId], (ref) => openFile(ref, { ...options, groupId }));
+    } else if (resource) show(resource, { ...options, groupId: options.groupId ?? held.now().activeGroupId });
     else fail(unavailable());
   };
 
@@ -236,6 +240,9 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
   const [stable] = useState(() => ({ ...operations, ...more }));
   return useMemo(() => ({ ...stable, ...shown, ...held }), [stable, shown, held]);
 }
+
+/** Whether the path of a resource leads out of the project folder. */
+const isFromElsewhere = (path: string) => /^(\/|[a-z]:\/)/i.test(path);
 
 /** Goes to the pane in which it is open already, unless that is the active one or none. */
 function inPaneWith(layout: ResourceLayout, resource: CaseResource): ResourceLayout {
