@@ -295,6 +295,8 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   任务关联失败: "The result couldn't be linked to the task.",
   成果类型无效: 'This is no kind of result.',
   '无效引用 {code}，请改用工具返回的来源标识': 'There is no passage {code} in this case.',
+  '{names}：此文件已有文字，请用 read_case_file 找到所引的一段，写它的来源标识':
+    'The text of {names} can be read: its passage is to be cited.',
   材料事实必须提供来源: 'A fact from a document needs its source.',
   事实引用不属于本案: 'The fact cites a passage that is not in the case.',
   法律资料与模板不能直接作为本案发生事实的证据: "Legal references and templates don't prove what happened in the case.",

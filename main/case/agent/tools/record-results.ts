@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ArtifactKind, ArtifactRecord, FactRecord, Matter } from '../../../../common/case.ts';
+import type { ArtifactKind, ArtifactRecord, DocumentRecord, FactRecord, Matter } from '../../../../common/case.ts';
 import { now } from '../../../../base/now.ts';
 import { citedIds, papersIn } from '../../../../common/links.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
@@ -58,9 +58,13 @@ export function recordResults(
   }
   const bodies = artifacts.map(({ body }) => body).join('\n');
   const invented = citedIds(bodies).filter((id) => !isCitable(matter, id));
-  const wrong = [...invented, ...papersIn(bodies).filter((paper) => hasPassages(matter, paper))];
+  const read = papersIn(bodies).filter((paper) => hasPassages(matter, paper));
   // All at once: with each further call everything is written again.
-  if (wrong.length > 0) throw new Error(`无效引用 ${wrong.join('、')}，请改用工具返回的来源标识`);
+  const refusals = [
+    invented.length > 0 ? [`无效引用 ${invented.join('、')}，请改用工具返回的来源标识`] : [],
+    read.length > 0 ? [`${read.join('、')}：此文件已有文字，请用 read_case_file 找到所引的一段，写它的来源标识`] : [],
+  ].flat();
+  if (refusals.length > 0) throw new Error(refusals.join('\n'));
 
   // A text that the lawyer has corrected doesn't come back.
   const known = new Set(matter.facts.flatMap(({ text, history }) => [text, ...history.map(({ text }) => text)]));
@@ -89,11 +93,16 @@ function isCitable(matter: Matter, id: string): boolean {
 
 /**
  * Named as a whole, a paper that was read would be harder to check than it has to be. Of two with the same name one may be a
- * scan, and what a picture in a Word file shows has no passage.
+ * scan, and what a picture in a Word file shows has no passage. Nor had a scan while the letter was written: its text may have
+ * been recognised since.
  */
 function hasPassages(matter: Matter, paper: string): boolean {
   const meant = currentDocuments(matter).filter(({ name }) => paper.startsWith(name) || paper.includes(`/${name}`));
-  return meant.length > 0 && meant.every(({ document }) => document.anchors.length > 0 && !document.pictures);
+  const isScan = ({ anchors }: DocumentRecord) => anchors.some(({ label }) => label.includes('OCR'));
+  return (
+    meant.length > 0 &&
+    meant.every(({ document }) => document.anchors.length > 0 && !document.pictures && !isScan(document))
+  );
 }
 
 /** Laws, templates and what the agent wrote itself may be cited, but prove nothing that happened. */

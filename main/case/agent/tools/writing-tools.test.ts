@@ -78,7 +78,7 @@ test('What rests on nothing is refused, and then nothing of the call is saved', 
   const fact = { text: '事实', kind: 'record', sources: [contract] };
   const cases: [string, unknown[], unknown[]][] = [
     [
-      `无效引用 ${contract}9、合同.txt，第 1 段，请改用工具返回的来源标识`,
+      `无效引用 ${contract}9，请改用工具返回的来源标识\n合同.txt，第 1 段：此文件已有文字，请用 read_case_file 找到`,
       [fact],
       [
         { ...good, body: `[[合同.txt，第 1 段]][[扫描件.pdf，印章]]` },
@@ -98,6 +98,13 @@ test('What rests on nothing is refused, and then nothing of the call is saved', 
   expect(await store.get(id)).toBe(before);
   expect(await readdir(folder)).toHaveLength(2);
   await ask('save_result', { facts: [{ ...fact, kind: 'inference', sources: [law] }], artifacts: [] });
+
+  // The text of a scan may have been recognised while the letter that names it was written.
+  await store.mutate(id, ({ documents }) => {
+    const contractText = documents.find(({ name }) => name === '合同.txt')!;
+    contractText.anchors = contractText.anchors.map((anchor) => ({ ...anchor, label: '第 1 页 · OCR 待核对' }));
+  });
+  await ask('save_result', { facts: [], artifacts: [{ ...good, body: '租金[[合同.txt，第 1 页]]' }] });
 });
 
 test('A result of the agent proves no fact, however it got into the case', async () => {
