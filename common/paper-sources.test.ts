@@ -50,6 +50,24 @@ test.each<[string, string, string, [string, string[]][]]>([
   ],
   ['a sentence taken out', '租金五千元。', '', [['押金一万元。', ['old-2']]]],
   [
+    'a sentence that has its own source in the place of another',
+    '租金五千元',
+    '租金按年支付[[note-1]]',
+    [
+      ['租金按年支付。', ['note-1']],
+      ['押金一万元。', ['old-2']],
+    ],
+  ],
+  [
+    'one that names nothing in the place of another',
+    '租金五千元。',
+    '租金按年支付。',
+    [
+      ['租金按年支付。', ['old-1']],
+      ['押金一万元。', ['old-2']],
+    ],
+  ],
+  [
     'a new sentence behind them',
     '一万元。',
     '一万元。已付清[[note-1]]。',
@@ -96,12 +114,12 @@ test('Signs of any kind may stand in a sentence, and printed numbers in its pass
   expect(after).toEqual({ text: 'HY-24/3 (new)  costs $6*2.[1] [sic] {a}', sources: ['old-1'] });
 });
 
-test('A paragraph goes on resting on its sources behind its number', () => {
+test('A paragraph is known behind its number', () => {
   const sentences = [{ text: '6. She left at noon.', sources: ['old-1'] }];
   const edit = {
     passage: '6. She left at noon.',
-    quote: '6. She left at noon.',
-    replacement: '6. She left at one [[note-1]].',
+    quote: 'noon',
+    replacement: 'one [[note-1]]',
   };
   const after = sentencesAfter({ artifacts: [], files: [] }, sentences, edit);
   expect(after).toEqual([{ text: 'She left at one.', sources: ['old-1', 'note-1'] }]);

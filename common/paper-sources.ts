@@ -122,6 +122,8 @@ export function sentencesAfter(
   const cited = citedIn(replacement);
 
   const touched: CitedSentence[] = [];
+  /** Those of them of which nothing is left. */
+  const replaced = new Set<CitedSentence>();
   const after: CitedSentence[] = [];
   let place = -1;
   for (const sentence of sentences) {
@@ -134,6 +136,8 @@ export function sentencesAfter(
     if (place < 0) place = after.length;
     // A sentence that was taken out rests on nothing any more.
     if (isCell || !isTakenOut || from < start || to > end) touched.push(sentence);
+    const left = [passage.slice(from, start).replace(/^[\d.\s]+/, ''), passage.slice(end, to)];
+    if (!isCell && !/[\p{L}\p{N}]/u.test(left.join(''))) replaced.add(sentence);
   }
   if (touched.length + cited.length + papersIn(replacement).length === 0) return place < 0 ? sentences : after;
 
@@ -141,15 +145,15 @@ export function sentencesAfter(
   const written = row
     ? [row.map((cell) => (isSame(cell, passage) ? edited : cell)).join(between)]
     : sentencesIn(sentencesAround(edited, start, start + replacement.length));
-  const before = {
-    sources: touched
-      .flatMap(({ sources }) => sources)
-      .filter((id) => !cited.some((other) => isNewer(matter, other, id))),
-    papers: touched.flatMap(({ papers = [] }) => papers),
-  };
   const namesNothing = (sentence: string) => citedIn(sentence).length + papersIn(sentence).length === 0;
-  // What the old words rested on stays with those that name nothing else.
-  const heirs = written.some(namesNothing) ? written.filter(namesNothing) : written.slice(0, 1);
+  // What the old words rested on stays with those that name nothing else, and otherwise with what is left of the old ones.
+  const areAllSourced = !written.some(namesNothing);
+  const heirs = areAllSourced ? written.slice(0, 1) : written.filter(namesNothing);
+  const left = areAllSourced ? touched.filter((sentence) => !replaced.has(sentence)) : touched;
+  const before = {
+    sources: left.flatMap(({ sources }) => sources).filter((id) => !cited.some((other) => isNewer(matter, other, id))),
+    papers: left.flatMap(({ papers = [] }) => papers),
+  };
   const now = written.flatMap((sentence): CitedSentence[] => {
     const kept = heirs.includes(sentence) ? before : undefined;
     const sources = [...new Set([...(kept?.sources ?? []), ...citedIn(sentence)])];

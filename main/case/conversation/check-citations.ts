@@ -5,11 +5,11 @@ import { cite } from '../../../common/links.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 import { replaceCitations } from '../agent/written-citations.ts';
+import { isMostlyChinese } from '../documents/result-words.ts';
 
 /** In the language of the answer, which may quote a name in the other one. */
 function noSourceIn(text: string): string {
-  const count = (pattern: RegExp) => text.match(pattern)?.length ?? 0;
-  return count(/\p{Script=Han}/gu) > count(/\b[a-z]{2,}\b/gi) ? '（无此来源）' : ' (no such source)';
+  return isMostlyChinese(text) ? '（无此来源）' : ' (no such source)';
 }
 
 /**

@@ -85,7 +85,15 @@ test('A document written in English carries no Chinese of ours, unless it cites 
   expect(html.replaceAll(/<style>.*<\/style>/gs, '')).not.toMatch(/\p{Script=Han}|[，（）]/u);
   const places = ['page 2', 'passage 19 · 6.1', 'passage 3', 'footnote 3', 'page 3 · recognized text, to be checked'];
   for (const place of places) expect(html).toContain(`Lease.pdf, ${place} (version 0123456789)`);
-  expect(exportHtml(english, { ...claim, title: '起诉状' })).toContain('引用材料');
+  // Whoever is named in Chinese makes it no Chinese paper, nor one who is quoted in English an English one.
+  const named = exportHtml(english, { ...claim, title: 'Claim of 林雨晴' });
+  expect([named.includes('<html lang="en">'), named.includes('>Sources<')]).toEqual([true, true]);
+  const quoting = exportHtml(english, {
+    ...claim,
+    title: '起诉状',
+    body: `对方称：“It is so”，并不属实[[${anchors[0]!.id}]]。`,
+  });
+  expect([quoting.includes('<html lang="zh-CN">'), quoting.includes('>引用材料<')]).toEqual([true, true]);
 });
 
 test('A cited passage is quoted as it stands, whatever its signs mean elsewhere', () => {
@@ -98,6 +106,17 @@ test('A cited passage is quoted as it stands, whatever its signs mean elsewhere'
     .replaceAll('&lt;', '<')
     .replaceAll('&gt;', '>');
   expect(lines.split('\n').filter(Boolean).slice(1)).toEqual(text.split('\n').filter(Boolean));
+});
+
+test('The numbers of a list stand where the items "(a)" below them do', () => {
+  const html = exportHtml(matter, result('9. Pay:\n\n(a) rent;\n\n10. (a) Leave.\n\n- ok'));
+  const lines = html.slice(html.indexOf('<ol>')).replaceAll('&nbsp;', ' ').split('\n');
+  expect(lines.filter((line) => /<li|item/.test(line))).toEqual([
+    '<li><span class="sign">9. </span>Pay:</li>',
+    '<p><span class="item">(a) rent;</span></p>',
+    '<li style="--out: 1.5em"><span class="item"><span class="sign">10. </span>(a) Leave.</span></li>',
+    '<li><span class="sign" lang="en">• </span>ok</li>',
+  ]);
 });
 
 test('The printed page shows markup as text and leads nowhere', () => {

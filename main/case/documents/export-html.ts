@@ -7,14 +7,17 @@ import { resultWords } from './result-words.ts';
 const printStyle = `
   @page { size: A4; margin: 22mm; @bottom-center { content: counter(page); font: 10pt serif; } }
   body { font: 12pt/1.8 "Songti SC", "SimSun", serif; color: #111; overflow-wrap: anywhere; }
-  [lang="en"] { font-family: "Times New Roman", serif; }
-  :lang(en) body { font-family: "Times New Roman", serif; line-height: 1.5; }
+  [lang="en"] { font-family: "Times New Roman", "Songti SC", "SimSun", "Noto Serif CJK SC", serif; }
+  [lang="zh-CN"] { font-family: "Songti SC", "SimSun", serif; }
+  :lang(en) body { font-family: inherit; line-height: 1.5; }
   h1 { font-size: 21pt; text-align: center; }
   h2 { font-size: 14pt; break-after: avoid; }
   p { margin: 0 0 8pt; white-space: pre-wrap; orphans: 3; widows: 3; }
   pre { margin: 0 0 8pt; font: inherit; white-space: pre-wrap; } /* Who sets a signature to the right with blanks means no code. */
   .headline { break-after: avoid; }
-  .bracketed > li::marker { content: counter(list-item) ") "; }
+  ol, ul { padding: 0; list-style: none; }
+  li { --out: 1em; padding-left: var(--out); }
+  .sign { display: inline-block; min-width: var(--out); margin-left: calc(-1 * var(--out)); text-indent: 0; }
   .line { display: block; }
   .item { display: block; padding-left: 1.4em; text-indent: -1.4em; }
   .to-sign { margin-top: 36pt; }
@@ -27,7 +30,8 @@ const printStyle = `
   .group { background: none; text-align: left; }
   #sources ~ p { font-size: 9pt; line-height: 1.4; }
   sup { line-height: 0; }
-  .notes { margin-top: 24pt; padding: 8pt 0 0 2em; border-top: 1px solid #aaa; font-size: 10pt; }
+  .notes { margin-top: 24pt; padding: 8pt 0 0 2em; border-top: 1px solid #aaa; font-size: 10pt; list-style: decimal; }
+  .notes > li { padding: 0; }
   .meta { text-align: center; font-size: 10pt; color: #555; }
 `;
 

@@ -5,7 +5,7 @@ import { columnWidths, isGroupRow } from './column-widths.ts';
 import { letteredItem } from './lettered-item.ts';
 import { hasHeadline, noteOf, type Paper } from './read-paper.ts';
 import { oneStep, signOfNumbers } from './written-lines.ts';
-import { englishWords, isChinese } from './result-words.ts';
+import { englishWords, isChinese, isMostlyChinese } from './result-words.ts';
 import { startOfSources } from './sources-below.ts';
 import { isNameBelow, isSignedBelow, isToSign, isToSignIn } from './signatures.ts';
 
@@ -38,15 +38,13 @@ function blockHtml(node: RootContent, kinds: readonly (string | false)[] = []): 
     case 'blockquote':
       return `<blockquote>\n${node.children.map((inner) => blockHtml(inner)).join('')}</blockquote>\n`;
     case 'list': {
-      const [name, start] = node.ordered ? ['ol', node.start ?? 1] : ['ul', 1];
+      const name = node.ordered ? 'ol' : 'ul';
       const numbers = itemNumbers(node);
       const isLoose = [node, ...node.children].some(({ spread }) => spread);
-      const items = node.children.map((item, index) => {
-        const isNext = !node.ordered || index === 0 || numbers[index] === numbers[index - 1]! + 1;
-        return `<li${isNext ? '' : ` value="${numbers[index]}"`}>${itemHtml(item, isLoose)}</li>\n`;
-      });
-      const ownSign = signOfNumbers(node) === ')' && 'bracketed';
-      return `<${name}${classOf([ownSign, ...kinds])}${start === 1 ? '' : ` start="${start}"`}>\n${items.join('')}</${name}>\n`;
+      const items = node.children.map((item, index) =>
+        itemHtml(item, node.ordered ? numbers[index] + signOfNumbers(node) : '•', isLoose),
+      );
+      return `<${name}${classOf(kinds)}>\n${items.join('')}</${name}>\n`;
     }
     case 'table':
       return tableHtml(node);
@@ -83,14 +81,20 @@ function withItems(html: string): string {
     .join('');
 }
 
-function itemHtml({ checked, children }: ListItem, isLoose: boolean): string {
+/** As in Word the sign is part of the first line, and begins where the paragraphs around the list do. */
+function itemHtml({ checked, children }: ListItem, sign: string, isLoose: boolean): string {
   const box = typeof checked === 'boolean' ? (checked ? '☑ ' : '☐ ') : '';
   const content = children.map((node) =>
     node.type === 'paragraph' && !isLoose
       ? withItems(inlineHtml(node.children, '\n')).replaceAll('\n', '<br>')
       : blockHtml(node),
   );
-  return box + content.join('\n');
+  const html = content.join('\n');
+  const [opening] = /^(?:<p[^>]*>)?(?:<span class="(?:item|line)"[^>]*>)?/.exec(html)!;
+  const room = sign.length > 2 ? ` style="--out: ${sign.length / 2}em"` : '';
+  // In Chinese letters a bullet is a dot in a wide blank.
+  const language = sign === '•' ? ' lang="en"' : '';
+  return `<li${room}>${opening}<span class="sign"${language}>${sign}&nbsp;</span>${box}${html.slice(opening.length)}</li>\n`;
 }
 
 function tableHtml(node: Table): string {
@@ -150,13 +154,15 @@ function inlineHtml(nodes: readonly PhrasingContent[], lineBreak = '<br>'): stri
     .join('');
 }
 
-/** Chinese fonts have broad quotation marks, and would write "Seller’ s". */
+/** Chinese fonts have broad quotation marks, as their text wants them, and would write "Seller’ s". */
 function textHtml(text: string): string {
   return text
     .split(englishWords)
     .map((words, index) => {
       const html = escapeHtml(words);
-      return index % 2 === 1 && /[‘’“”]/.test(words) ? `<span lang="en">${html}</span>` : html;
+      if (!/[‘’“”]/.test(words)) return html;
+      if (index % 2 === 1) return `<span lang="en">${html}</span>`;
+      return isMostlyChinese(words) ? `<span lang="zh-CN">${html}</span>` : html;
     })
     .join('');
 }

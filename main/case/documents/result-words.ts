@@ -1,4 +1,5 @@
 import { type Anchor, type ArtifactRecord, type Matter, unnamedPosition } from '../../../common/case.ts';
+import { withoutCitations } from '../../../common/cited-sentences.ts';
 
 /** What the program itself writes into a result, in the language that the result is written in. */
 export interface ResultWords {
@@ -33,9 +34,16 @@ const english: ResultWords = {
   subtitle: ({ name, position }) => [name, position].filter((part) => !isChinese(part)).join(' · '),
 };
 
-/** A document with no Chinese character in its own text may go where nobody reads Chinese. */
+/** A document in English may go where nobody reads Chinese, and still name somebody in Chinese letters. */
 export function resultWords({ title, body }: Pick<ArtifactRecord, 'title' | 'body'>): ResultWords {
-  return isChinese(title) || isChinese(body) ? chinese : english;
+  return isMostlyChinese(`${title}\n${body}`) ? chinese : english;
+}
+
+/** The language of most of a text. A Chinese letter counts as much as an English word. */
+export function isMostlyChinese(text: string): boolean {
+  const written = withoutCitations(text);
+  const count = (pattern: RegExp) => written.match(pattern)?.length ?? 0;
+  return count(/\p{Script=Han}/gu) > count(/[A-Za-zÀ-ž]{2,}/g);
 }
 
 export function isChinese(text: string): boolean {

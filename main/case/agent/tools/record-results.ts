@@ -3,7 +3,7 @@ import type { ArtifactKind, ArtifactRecord, DocumentRecord, FactRecord, Matter }
 import { now } from '../../../../base/now.ts';
 import { citedIds, papersIn } from '../../../../common/links.ts';
 import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts';
-import { isChinese } from '../../documents/result-words.ts';
+import { isMostlyChinese } from '../../documents/result-words.ts';
 import { requireText } from '../../record/required.ts';
 import { currentDocuments } from '../current-documents.ts';
 import { itemForCase, textForCase } from '../written-text.ts';
@@ -124,7 +124,7 @@ function artifactRecord(matter: Matter, artifact: ArtifactToRecord, basedOnRevis
     fileId: parent?.fileId ?? randomUUID(),
     ...(parent && { parentId: parent.id }),
     kind,
-    title: title ? requireText(title, '文书标题', 160) : (isChinese(body) ? artifactLabels : englishLabels)[kind],
+    title: title ? requireText(title, '文书标题', 160) : (isMostlyChinese(body) ? artifactLabels : englishLabels)[kind],
     body,
     status: 'draft',
     createdAt: now(),
