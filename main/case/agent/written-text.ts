@@ -22,14 +22,20 @@ export function itemForCase(matter: Matter, written: string): { text: string; so
 
 const papers = new RegExp(`(${paperMark})`, 'gi');
 
+/**
+ * The same for what may have several paragraphs. Some models write each line break as two signs, and a whole pleading would
+ * be one paragraph. In a path they begin the name of a folder.
+ */
+export function paperForCase(matter: Matter, text: string): string {
+  const isPath = /\b[a-z]:\\|\\[^n]/i.test(text);
+  const hasLines = text.includes('\n') || isPath || text.split(String.raw`\n`).length < 3;
+  return textForCase(matter, hasLines ? text : text.replaceAll(String.raw`\n`, '\n'));
+}
+
 /** Around a whole text. */
 const fence = /^\s*(`{3,})[^\n`]*\n((?:(?!\1)[^])*?)\s*\1\s*$/;
 
-/**
- * What a model was to write, without the marks that it likes to put around it: they would stand in the paper. Some also
- * write each line break as two signs, and a whole pleading would be one paragraph.
- */
+/** What a model was to write, without the marks that it likes to put around it: they would stand in the paper. */
 export function writtenText(text: string): string {
-  const hasLines = text.includes('\n') || text.split(String.raw`\n`).length < 3;
-  return (hasLines ? text : text.replaceAll(String.raw`\n`, '\n')).replace(fence, '$2');
+  return text.replace(fence, '$2');
 }

@@ -3,7 +3,7 @@ import { findPassage } from '../../../../common/find-passage.ts';
 import type { CaseGraphChange, GraphNodeKind, NodeData } from '../../../../common/graph-records.ts';
 import { stableId } from '../../graph/from-record/stable-id.ts';
 import type { CaseGraphOperations } from '../../record/case-graph.ts';
-import { itemForCase, textForCase } from '../written-text.ts';
+import { itemForCase, paperForCase } from '../written-text.ts';
 
 /**
  * What an agent changes in the graph, as the case keeps it. Only the text of a result holds citations: all others are shown
@@ -60,7 +60,7 @@ function dataForCase<Data extends Partial<NodeData>>(
     const text = given[name];
     if (!text) continue;
     if (name === 'body' && kind === 'artifact') {
-      Object.assign(data, { body: textForCase(matter, text) });
+      Object.assign(data, { body: paperForCase(matter, text) });
       continue;
     }
     const item = itemForCase(matter, text);

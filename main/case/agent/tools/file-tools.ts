@@ -5,7 +5,7 @@ import { caseFiles } from '../../files/case-files.ts';
 import type { FileChange } from '../../files/edit-file.ts';
 import type { OrganizeOperation } from '../../files/history/organize-files.ts';
 import { replaceCitations } from '../written-citations.ts';
-import { itemForCase, textForCase } from '../written-text.ts';
+import { itemForCase, paperForCase } from '../written-text.ts';
 import type { CaseTool } from './case-tool.ts';
 import { commandId } from './command-id.ts';
 import { jsonResult, textResult } from './tool-context.ts';
@@ -157,7 +157,7 @@ function changesOf({ changes = [], quote, replacement = '' }: Edit): readonly Fi
 
 /** With its citations as they are kept; one that names no passage would be lost without a word. */
 function withSources(matter: Matter, { quote, replacement, passage }: FileChange): FileChange {
-  const written = replaceCitations(textForCase(matter, replacement), (id) => {
+  const written = replaceCitations(paperForCase(matter, replacement), (id) => {
     if (!findPassage(matter, id)) throw new Error(`无效引用 ${id}，请改用工具返回的来源标识`);
     return cite(id);
   });

@@ -6,7 +6,7 @@ import { findPassage, passageMeantBy } from '../../../../common/find-passage.ts'
 import { isMostlyChinese } from '../../documents/result-words.ts';
 import { requireText } from '../../record/required.ts';
 import { currentDocuments } from '../current-documents.ts';
-import { itemForCase, textForCase } from '../written-text.ts';
+import { itemForCase, paperForCase } from '../written-text.ts';
 
 /** What a result is called when the agent gives it no title. */
 export const artifactLabels: Readonly<Record<ArtifactKind, string>> = {
@@ -46,7 +46,7 @@ export function recordResults(
   basedOnRevision: number,
 ): ArtifactRecord[] {
   const meant = (id: string) => passageMeantBy(matter, id);
-  const artifacts = received.map((one) => ({ ...one, body: textForCase(matter, one.body) }));
+  const artifacts = received.map((one) => ({ ...one, body: paperForCase(matter, one.body) }));
   const facts = told.map((fact) => {
     const { text, sources } = itemForCase(matter, fact.text);
     return { ...fact, text, sources: fact.sources.length > 0 ? fact.sources.map(meant) : sources };
