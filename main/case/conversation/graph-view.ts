@@ -1,6 +1,6 @@
 import type { CaseGraphOperations } from '../record/case-graph.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
-import { graphCapabilityContext } from '../agent/tools/graph-capability.ts';
+import { graphCapabilityContext, stagesToEnter } from '../agent/tools/graph-capability.ts';
 
 /** What the lawyer looks at in the case graph when a turn begins. */
 export interface GraphView {
@@ -24,7 +24,8 @@ const instruction = [
 const unreadable = '办理图的当前状态读取失败。不要猜测节点和授权；先用办理图的读取工具查看。';
 
 /** Nothing without a graph. One that can't be read keeps nobody from working on the case. */
-export async function readGraphView({ graph, snapshot }: ProjectCaseContext): Promise<GraphView | undefined> {
+export async function readGraphView(project: ProjectCaseContext): Promise<GraphView | undefined> {
+  const { graph, snapshot, policy } = project;
   if (!graph) return undefined;
   const view: GraphView = { isReadonly: false, description: {} };
   const capability = graphCapabilityContext(true);
@@ -36,11 +37,14 @@ export async function readGraphView({ graph, snapshot }: ProjectCaseContext): Pr
     if (isPast && layout.selectedCaseCommit !== undefined) view.caseCommit = layout.selectedCaseCommit;
     const { selectedNodeId: nodeId, selectedNodeRevisionId: revisionId } = layout;
     if (nodeId !== undefined) view.selectedNode = { nodeId, ...(isPast && revisionId !== undefined && { revisionId }) };
+    const stages = await stagesToEnter(graph, snapshot.id, await policy.policyOf(snapshot.id));
     view.description = {
       ...capability,
+      stages,
       readonly: view.isReadonly,
       caseCommit: view.caseCommit,
-      selectedNode: view.selectedNode && (await describeNode(graph, snapshot.id, view.selectedNode)),
+      selectedNode:
+        view.selectedNode && (await describeNode(graph, snapshot.id, view.selectedNode, stages !== undefined)),
       grants: await graph.grants(snapshot.id),
       instruction,
     };
@@ -59,6 +63,7 @@ async function describeNode(
   graph: CaseGraphOperations,
   caseId: string,
   { nodeId, revisionId }: NonNullable<GraphView['selectedNode']>,
+  isStaged: boolean,
 ): Promise<object> {
   const { id, kind, revision, needsReview } = await graph.node(caseId, nodeId, revisionId);
   const { title, body } = revision.data;
@@ -67,6 +72,7 @@ async function describeNode(
     kind,
     revisionId: revision.id,
     title,
+    stage: isStaged ? (await graph.stagesTouched(caseId, [nodeId]))[0] : undefined,
     body: body?.slice(0, longestBody),
     review: revision.review.status,
     needsReview,

@@ -26,7 +26,8 @@ import { digest } from './digest.ts';
 import { checkMigration } from './first-save.ts';
 import { GraphWorkerClient } from './graph-worker-client.ts';
 import type { GraphContext } from './graph-context.ts';
-import { requireAgentSave, type Stage, stageInSnapshot } from './host-policy.ts';
+import { plannedStages, type Stage, stagesTouched, type Touch } from '../../../common/case-graph/stages.ts';
+import { requireAgentSave } from './host-policy.ts';
 import { checkLayout, emptyLayout, withMoved } from './layout.ts';
 import { inTurns } from '../../../base/turn-taker.ts';
 import { graphAt, prepareGraph } from '../../../common/case-graph/graph-at.ts';
@@ -231,9 +232,12 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     return changing.authorizeLegacyEdit(this, id, nodeId, hostAuthorized);
   }
 
-  async stageForNode(id: string, nodeId: string): Promise<Stage | undefined> {
-    const { graph } = await this.state(id);
-    return stageInSnapshot(graphAt(graph, graph.currentCommit), nodeId);
+  async stages(id: string): Promise<readonly Stage[]> {
+    return plannedStages(graphAt((await this.state(id)).graph));
+  }
+
+  async stagesTouched(id: string, touches: readonly Touch[]): Promise<readonly Stage[]> {
+    return stagesTouched(graphAt((await this.state(id)).graph), touches);
   }
 
   /** With `revoke`, agents lose first what they were granted. When that fails, the graph stays open. */

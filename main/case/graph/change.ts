@@ -12,10 +12,11 @@ import type {
 } from '../../../common/graph-records.ts';
 import type { GraphContext } from './graph-context.ts';
 import { digest } from './digest.ts';
-import { requireHostChangeStages, requireHostWritePolicy } from './host-policy.ts';
+import { requireActiveStage, requireHostWritePolicy } from './host-policy.ts';
 import { applyChangeSet } from '../../../common/case-graph/apply-change-set.ts';
 import { commitToBuildOn } from '../../../common/case-graph/commit-to-build-on.ts';
 import { GraphPermissionError, requireValue } from '../../../common/case-graph/errors.ts';
+import { graphAt } from '../../../common/case-graph/graph-at.ts';
 import { createGrant, matchingGrantedScope, revokeGrant } from '../../../common/case-graph/grants.ts';
 import { findById } from '../../../common/case-graph/growing-lists.ts';
 import { restoreNodes } from '../../../common/case-graph/restore-nodes.ts';
@@ -55,7 +56,7 @@ export async function change(
     const expectedCaseCommit = commitToBuildOn(graph, accepted, actor);
     if (hostAuthorized) {
       requireHostWritePolicy(matter);
-      if (Array.isArray(accepted.changes)) requireHostChangeStages(matter, graph, accepted);
+      if (Array.isArray(accepted.changes)) requireActiveStage(matter, graphAt(graph), accepted.changes);
     }
     const next = applyChangeSet(graph, { ...accepted, expectedCaseCommit }, context, hostAuthorized);
     const projected = await projectMatter(service.store, stored, next, context);
@@ -119,8 +120,9 @@ export async function authorizeLegacyEdit(
   const { graph, matter } = await service.state(id);
   const logicalId = findById(graph.nodes, nodeId)?.id ?? nodeOfArtifact(graph, nodeId);
   if (logicalId === undefined) throw new Error('已有成果不属于当前案件图');
-  if (hostAuthorized) requireHostWritePolicy(matter);
-  else requireAgentScope(graph, logicalId, service.context().actor);
+  if (!hostAuthorized) return requireAgentScope(graph, logicalId, service.context().actor);
+  requireHostWritePolicy(matter);
+  requireActiveStage(matter, graphAt(graph), [logicalId]);
 }
 
 function nodeOfArtifact(graph: CaseGraphState, artifactId: string): string | undefined {

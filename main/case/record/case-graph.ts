@@ -12,6 +12,7 @@ import type {
   CaseGraphTrace,
   Grant,
 } from '../../../common/graph-records.ts';
+import type { Stage, Touch } from '../../../common/case-graph/stages.ts';
 import type { CaseEntry } from './case-entry.ts';
 
 /** What a case graph asks of the records that it belongs to: the road for changes, and where the files lie. */
@@ -64,7 +65,10 @@ export interface CaseGraphOperations extends CaseGraph {
   isShown(id: string): boolean;
   /** Those that are still in force. */
   grants(id: string): Promise<readonly Grant[]>;
-  stageForNode(id: string, nodeId: string): Promise<{ id: string; title: string } | undefined>;
+  /** Those that the case is planned in. */
+  stages(id: string): Promise<readonly Stage[]>;
+  /** Those of all that is touched, each once; the last one touched comes last. */
+  stagesTouched(id: string, touches: readonly Touch[]): Promise<readonly Stage[]>;
   /** The result or material that holds exactly this version of a file. */
   revisionForFile(id: string, fileId: string, versionId: string): Promise<CaseGraphNode>;
 

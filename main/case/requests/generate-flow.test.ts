@@ -98,6 +98,22 @@ test('a plan is stopped at once while the model is silent; one that is only bein
   expect(await stopped(save(plan), { pieces: [{ wait: never }] })).toEqual(['planned', 'completed', planned]);
 });
 
+test('a plan that the lawyer orders waits for no stage; “Read only” forbids it before a model is asked', async () => {
+  const { legal, bridge, folder, id, server, titles } = await openPlanning();
+  const { policy } = await bridge.forPath(folder);
+  await legal.setExecutionPolicy(id, { mode: 'collaborative', commandPermission: 'read-only' });
+  await expect(legal.graphGenerateFlow(id, '追回租金')).rejects.toThrow('当前案件只允许读取');
+  expect(server.requests).toEqual([]);
+  await legal.setExecutionPolicy(id, { mode: 'collaborative', commandPermission: 'any' });
+  for (const stage of ['一', '二']) await policy.enterStage(id, 'thread', stage, stage).catch(() => undefined);
+  expect((await legal.get(id)).executionPolicy?.pendingStage).toBeDefined();
+  server.script(save(plan), '好了。');
+  await legal.graphGenerateFlow(id, '追回租金');
+  expect(await titles()).toEqual(planned);
+  // What isn't offered there would only lead the model astray.
+  expect(server.requests[0]!.system).not.toMatch(/save_result|case_stage_enter|bash|子对话/);
+});
+
 test('a plan for a large case begins with the number of its papers, not only with those that find room', async () => {
   const { legal, id, server, write } = await openPlanning();
   for (let number = 0; number < 100; number++) await write(`projects/张某诉王某/日志 ${number}.txt`, `第 ${number} 日`);

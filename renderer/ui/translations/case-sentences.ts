@@ -317,8 +317,14 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
     'The agent may only read in this case. Commands and changes are blocked.',
   '等待律师放行阶段：{name}。已保存成果保留，尚未完成后续任务。':
     'The stage "{name}" waits for the lawyer\'s release. What is saved is kept.',
-  '协作模式下，一次只能修改一个阶段的节点。请按阶段分开提交，先提交当前阶段的，其他阶段由律师放行。两个阶段之间的先后关系，请律师在界面中修改。':
-    'In collaborative mode the agent changes one stage at a time. The order of two stages is for you to change.',
+  '协作模式下，一次只能修改一个阶段的节点。请按阶段分开提交，先提交当前阶段的，其他阶段由律师放行。两个阶段之间的关系，请律师在界面中修改。':
+    'In collaborative mode the agent changes one stage at a time. What joins two stages is for you to change.',
+  '协作模式下，一次只能涉及一个阶段，而这些文书与任务分属不同阶段。保存文书时 taskId 填 ""，各阶段的分开保存；与其他阶段的任务关联，请律师在界面中完成。本次没有保存任何内容。':
+    'These papers and tasks lie in different stages, and nothing was saved. Linking them is for you to do.',
+  '办理图中没有这个阶段，或有几个同名的阶段。请用其中一个的 stageId：{stages}':
+    'The plan has no such stage, or several of that name. It has: {stages}',
+  '{message}被拒绝的操作没有执行，内容也没有保存，放行后须重新调用。':
+    '{message} What was refused has not been done or saved.',
   '协作模式须先调用 case_stage_enter 声明本轮办案阶段。': 'The agent must say first which stage it works on.',
   阶段标识或名称无效: 'This stage has no valid name.',
   '阶段“{name}”待律师放行；停止执行，在界面确认后由律师继续任务。放行不代表复核。':

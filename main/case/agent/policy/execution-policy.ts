@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type ExecutionPolicy, executionPolicy, type Matter } from '../../../../common/case.ts';
+import { findStage, refusedUntilReleased, refusalOf, type Stage } from '../../../../common/case-graph/stages.ts';
 import { changesOfTool } from '../../../../common/case-tools.ts';
 import { now } from '../../../../base/now.ts';
 import type { ExtensionFactory, ExtensionHooks } from '../../../../runtime-driver/src/types.ts';
@@ -95,29 +96,43 @@ export class AgentExecutionPolicyService {
 
   /** Fails when the tool may not run now. A change holds for the very next call. */
   async assertTool(caseId: string, toolName: string, addedBy?: ToolOrigin): Promise<void> {
-    const policy = await this.policyOf(caseId);
+    const refusal = refusalOf(await this.policyOf(caseId));
     if (isReadingTool(toolName, addedBy) || (changesOfTool(toolName) === 'stage' && addedBy !== 'extension')) return;
-    if (policy.commandPermission === 'read-only') throw new Error('当前案件只允许读取，命令及写入已由宿主阻止。');
-    if (policy.mode === 'yolo') return;
-    if (policy.pendingStage) {
-      throw new StageConfirmationRequired(
-        `等待律师放行阶段：${policy.pendingStage.title}。已保存成果保留，尚未完成后续任务。`,
-      );
+    switch (refusal?.kind) {
+      case 'read-only':
+        throw new Error(onlyReading);
+      case 'no-stage':
+        throw new Error('协作模式须先调用 case_stage_enter 声明本轮办案阶段。');
+      case 'waiting':
+        throw new StageConfirmationRequired(
+          refusedUntilReleased(`等待律师放行阶段：${refusal.stage.title}。已保存成果保留，尚未完成后续任务。`),
+        );
+      case 'elsewhere':
+      case undefined:
     }
-    if (!policy.activeStage) throw new Error('协作模式须先调用 case_stage_enter 声明本轮办案阶段。');
   }
 
-  async isCollaborative(caseId: string): Promise<boolean> {
-    return (await this.policyOf(caseId)).mode === 'collaborative';
+  /** For what the lawyer has ordered himself, and not an agent: no stage has to be open for it. */
+  async assertOrdered(caseId: string): Promise<void> {
+    if (refusalOf(await this.policyOf(caseId))?.kind === 'read-only') throw new Error(onlyReading);
   }
 
-  /** Moves the agent's work into a stage, or asks the lawyer for it. */
-  async enterStage(caseId: string, runId: string, stageId: string, title: string): Promise<ExecutionPolicy> {
+  /** Moves the agent's work into a stage, or asks the lawyer for it. `plan` is what the case is planned in, if it is. */
+  async enterStage(
+    caseId: string,
+    runId: string,
+    stageId: string,
+    title: string,
+    plan: readonly Stage[] = [],
+  ): Promise<ExecutionPolicy> {
     if (!isName(stageId, 160) || !isName(title, longestTitle)) throw new Error('阶段标识或名称无效');
     const { mode } = await this.policyOf(caseId);
     const matter = await this.change(caseId, (policy) => {
-      if (policy.pendingStage || policy.activeStage?.id === stageId) return policy;
-      const mustWait = mode === 'collaborative' && policy.activeStage !== undefined;
+      const { activeStage, pendingStage } = policy;
+      if (pendingStage || activeStage?.id === stageId) return policy;
+      // One that was entered before it was planned only gets its place in the plan.
+      const isOpen = activeStage !== undefined && findStage(plan, activeStage)?.id === stageId;
+      const mustWait = mode === 'collaborative' && activeStage !== undefined && !isOpen;
       const stage = { id: stageId, title };
       return {
         ...policy,
@@ -176,7 +191,7 @@ export class AgentExecutionPolicyService {
   }
 
   /** What holds for the case, whoever has said it. The stages are its own. */
-  private async policyOf(caseId: string): Promise<ExecutionPolicy> {
+  async policyOf(caseId: string): Promise<ExecutionPolicy> {
     return (await this.policiesAbove(caseId)).reduce(stricter, await this.ownPolicy(caseId));
   }
 
@@ -256,6 +271,8 @@ function isTighter(next: Choice, before: Choice): boolean {
     (before.mode === 'yolo' && next.mode === 'collaborative')
   );
 }
+
+const onlyReading = '当前案件只允许读取，命令及写入已由宿主阻止。';
 
 const longestTitle = 300;
 

@@ -46,6 +46,7 @@ export async function rewritePassage(
   let selection: Selection;
   try {
     selection = checkedSelection(await store.get(id), artifactId, start, end, instruction);
+    await policy.assertOrdered(id);
     release = policy.register(id, runId, task.cancel);
     await account.reserve(runId, 'draft');
   } catch (error) {
@@ -117,7 +118,7 @@ async function rewrite(
   const replacement = textForCase(await store.get(id), requireText(answer, '改写结果', 30_000));
   const isWhole = (selectedText.match(citation) ?? []).every((mark) => replacement.includes(mark));
   if (!isWhole) throw new Error('改写结果遗漏了原引用，原文未被替换，请调整要求后重试。');
-  await policy.assertTool(id, 'save_result');
+  await policy.assertOrdered(id);
   publish(await store.saveArtifact(id, artifact.id, body.slice(0, start) + replacement + body.slice(end), false));
 }
 

@@ -4,9 +4,10 @@ import { executionPolicy } from '../../../../common/case.ts';
 import { changesOfTool, nativeCaseToolNames } from '../../../../common/case-tools.ts';
 import type { TaskSession } from '../../../../runtime-driver/src/task-session.ts';
 import type { ToolDefinition } from '../../../../runtime-driver/src/types.ts';
+import type { CaseGraphOperations } from '../../record/case-graph.ts';
 import { CASE_RULES, EXECUTION_INSTRUCTIONS, LEGAL_SYSTEM } from '../policy/instructions.ts';
 import { writtenText } from '../written-text.ts';
-import { graphCapabilityContext } from '../tools/graph-capability.ts';
+import { graphCapabilityContext, stagesToEnter } from '../tools/graph-capability.ts';
 import type { WorkflowServices } from './workflow-services.ts';
 
 interface TaskOptions {
@@ -18,14 +19,17 @@ interface TaskOptions {
   systemPrompt?: string;
   /** With them it works in the case, by its policy and with the agent's own tools. Without them it only answers. */
   tools?: readonly ToolDefinition[];
-  /** Of the agent's own tools it gets those that change nothing. */
-  isOnlyReading?: boolean;
+  /**
+   * It makes one thing that the lawyer has ordered, and reads for that: of the agent's own tools it gets those that change
+   * nothing, and no rules for work that it can't do. No stage has to be open for it.
+   */
+  isOrdered?: boolean;
 }
 
 /** One piece of work for a model. Whoever creates it disposes of it. */
 export async function createSession(
   { store, graph, driver, account, policy, selection }: WorkflowServices,
-  { runId, cwd, matter, systemPrompt = LEGAL_SYSTEM, tools, isOnlyReading = false }: TaskOptions,
+  { runId, cwd, matter, systemPrompt = LEGAL_SYSTEM, tools, isOrdered = false }: TaskOptions,
 ): Promise<{ session: TaskSession }> {
   const choices = (await account.modelOptions(runId)) ?? (await selection(matter));
   if (!tools) {
@@ -34,25 +38,34 @@ export async function createSession(
     return driver.createTaskSession({ workspace, sessionsFolder, systemPrompt, tools: [], ...choices });
   }
   const names = tools.map(({ name }) => name);
-  const own = nativeCaseToolNames.filter((name) => !isOnlyReading || changesOfTool(name) === 'nothing');
+  const own = nativeCaseToolNames.filter((name) => !isOrdered || changesOfTool(name) === 'nothing');
   return driver.createTaskSession({
     workspace: { workspaceId: matter.id, displayName: matter.name, path: cwd },
     sessionsFolder: join(store.directory(matter.id), 'sessions'),
-    systemPrompt: withCaseRules(systemPrompt, matter, graph !== undefined),
-    extensionFactories: [policy.extension(matter.id)],
+    systemPrompt: isOrdered ? systemPrompt : await withCaseRules(systemPrompt, matter, graph),
+    extensionFactories: isOrdered ? [] : [policy.extension(matter.id)],
     customTools: tools,
     tools: [...own, ...names],
     ...choices,
   });
 }
 
-function withCaseRules(systemPrompt: string, matter: Matter, hasGraph: boolean): string {
+async function withCaseRules(
+  systemPrompt: string,
+  matter: Matter,
+  graph: CaseGraphOperations | undefined,
+): Promise<string> {
+  const policy = executionPolicy(matter);
+  const state = {
+    ...graphCapabilityContext(graph !== undefined),
+    stages: await stagesToEnter(graph, matter.id, policy),
+  };
   return [
     systemPrompt,
     CASE_RULES,
     EXECUTION_INSTRUCTIONS,
-    `宿主当前的执行策略：${JSON.stringify(executionPolicy(matter))}`,
-    `办理图当前能力：${JSON.stringify(graphCapabilityContext(hasGraph))}`,
+    `宿主当前的执行策略：${JSON.stringify(policy)}`,
+    `办理图当前能力（graph）：${JSON.stringify(state)}`,
   ].join('\n');
 }
 

@@ -1,4 +1,7 @@
+import type { ExecutionPolicy } from '../../../../common/case.ts';
+import type { Stage } from '../../../../common/case-graph/stages.ts';
 import { graphToolNames } from '../../../../common/case-tools.ts';
+import type { CaseGraphOperations } from '../../record/case-graph.ts';
 
 export interface GraphCapability {
   available: boolean;
@@ -21,4 +24,14 @@ const notLoaded = [
 /** Tells the model whether the case has a graph, and what to do about it. */
 export function graphCapabilityContext(available: boolean): GraphCapability {
   return { available, tools: available ? graphToolNames : [], instruction: available ? loaded : notLoaded };
+}
+
+/** The stages that an agent has to know, since it stops before each further one; without a plan it names its own. */
+export async function stagesToEnter(
+  graph: CaseGraphOperations | undefined,
+  caseId: string,
+  { mode }: Pick<ExecutionPolicy, 'mode'>,
+): Promise<readonly Stage[] | undefined> {
+  const stages = mode === 'collaborative' ? await graph?.stages(caseId) : undefined;
+  return stages?.length ? stages : undefined;
 }

@@ -1,11 +1,11 @@
-import { type CaseGraphChange, type CaseGraphQuery, provenanceKinds } from '../../../../common/graph-records.ts';
+import type { CaseGraphChange, CaseGraphQuery } from '../../../../common/graph-records.ts';
 import type { CaseGraphOperations } from '../../record/case-graph.ts';
 import { behindGate, type CaseTool, type CaseToolCall, type GuardedTool } from './case-tool.ts';
 import { changesForCase } from './changes-for-case.ts';
 import { commandId } from './command-id.ts';
 import { overviewOf } from './graph-overview.ts';
 import { graphAgentChangeSchema, graphQuerySchema } from './graph-schemas.ts';
-import { enterStagesOf } from './stage-tool.ts';
+import { enterStagesOf, requireOneStage } from './stage-tool.ts';
 import { type CaseToolContext, jsonResult } from './tool-context.ts';
 
 /** The tools by which an agent reads and changes the graph of a case. */
@@ -170,7 +170,8 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
   async run(call) {
     const { context, caseId, input, policy, actor, cancelled } = call;
     const graph = graphOf(call);
-    await enterStagesOf(call, existingNodes(input.changes));
+    await requireOneStage(call, input.changes, onlyOneStage);
+    await enterStagesOf(call, input.changes);
     await policy.assertTool(caseId, 'case_graph_apply');
 
     const { expectedCaseCommit, grantId, reason } = input;
@@ -204,27 +205,5 @@ const changeGraphTool: CaseTool<ChangesToApply> = {
   },
 };
 
-/** The nodes that the changes touch, in their order, without those that the same batch creates. */
-function existingNodes(changes: readonly CaseGraphChange[]): string[] {
-  const created = new Set(changes.flatMap((change) => (change.op === 'createNode' && change.id ? [change.id] : [])));
-  return changes.flatMap(touchedBy).filter((id) => !created.has(id));
-}
-
-function touchedBy(change: CaseGraphChange): string[] {
-  switch (change.op) {
-    case 'createNode':
-      return change.parentId ? [change.parentId] : [];
-    case 'createRelation':
-      // A node may rest on something of another stage.
-      return provenanceKinds.has(change.kind) ? [change.from] : [change.from, change.to];
-    case 'updateRelation':
-    case 'archiveRelation':
-      return [];
-    case 'updateNode':
-    case 'archiveNode':
-    case 'confirmNode':
-    case 'setProgress':
-    case 'milestone':
-      return [change.nodeId];
-  }
-}
+const onlyOneStage =
+  '协作模式下，一次只能修改一个阶段的节点。请按阶段分开提交，先提交当前阶段的，其他阶段由律师放行。两个阶段之间的关系，请律师在界面中修改。';

@@ -1,7 +1,7 @@
 import type { FileRef } from '../../../../common/case.ts';
 import type { CaseGraphChange, CaseGraphNode, CaseGraphSnapshot } from '../../../../common/graph-records.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
-import { enterStagesOf } from './stage-tool.ts';
+import { enterStagesOf, requireOneStage } from './stage-tool.ts';
 import { jsonResult } from './tool-context.ts';
 
 export const linkResultTool: CaseTool<{ taskId: string; files: FileRef[] }> = {
@@ -35,6 +35,10 @@ export const linkResultTool: CaseTool<{ taskId: string; files: FileRef[] }> = {
   },
 };
 
+/** Nothing that the agent could do would ever join what lies in two stages. */
+export const linkedByLawyer =
+  '协作模式下，一次只能涉及一个阶段，而这些文书与任务分属不同阶段。保存文书时 taskId 填 ""，各阶段的分开保存；与其他阶段的任务关联，请律师在界面中完成。本次没有保存任何内容。';
+
 /** Makes the task produce exactly these versions. What is linked already stays as it is. */
 export async function linkResults(call: CaseToolCall, taskId: string, files: readonly FileRef[]): Promise<void> {
   const { context, caseId, policy, actor, cancelled } = call;
@@ -42,6 +46,7 @@ export async function linkResults(call: CaseToolCall, taskId: string, files: rea
   if (!graph) throw new Error('案件图未启用，成果已保存但未关联任务');
   const task = await graph.node(caseId, taskId);
   if (task.kind !== 'task') throw new Error('成果只能关联办理任务');
+  await requireOneStage(call, [taskId, ...files.map(({ fileId }) => fileId)], linkedByLawyer);
   await enterStagesOf(call, [taskId]);
   await policy.assertTool(caseId, 'case_link_result');
 

@@ -3,9 +3,9 @@ import type { ArtifactKind, ArtifactRecord, FileRef, Matter } from '../../../../
 import { caseFiles } from '../../files/case-files.ts';
 import type { ScanNotice } from '../../files/scan-folder.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
-import { linkResults } from './link-result.ts';
+import { linkedByLawyer, linkResults } from './link-result.ts';
 import { artifactLabels, type ArtifactToRecord, type FactToRecord, recordResults } from './record-results.ts';
-import { enterStagesOf } from './stage-tool.ts';
+import { enterStagesOf, requireOneStage } from './stage-tool.ts';
 import { jsonResult } from './tool-context.ts';
 
 interface ResultsToSave {
@@ -20,7 +20,7 @@ const parameters = {
     taskId: {
       type: 'string',
       description:
-        '办理图中要关联的任务。不填则关联律师在图中选中的任务（selectedNode）：成果与它无关时，填所属的任务。',
+        '办理图中要关联的任务。不填则关联律师在图中选中的任务（selectedNode）；成果与它无关时，填所属的任务，没有则填 ""。协作模式下，任务在其他阶段的，动笔前先进入那个阶段。',
     },
     facts: {
       type: 'array',
@@ -96,10 +96,14 @@ export function saveResultTool(onSaved: (kind: ArtifactKind) => void): CaseTool<
 async function saveResults(call: CaseToolCall<ResultsToSave>, onSaved: (kind: ArtifactKind) => void) {
   const { context, caseId, input } = call;
   if (call.cancelled()) throw new Error('任务已取消');
-  const taskId = input.taskId || (await selectedTask(call));
-  // The lawyer may have to release the stage first: then nothing is saved yet.
-  if (taskId !== undefined) await enterStagesOf(call, [taskId]);
-  await authorizeParents(call);
+  const taskId = (input.taskId ?? (await selectedTask(call))) || undefined;
+  const tasks = taskId === undefined ? [] : [taskId];
+  const papers = await papersRenewed(call);
+  // Before the record changes: a text that stands in it is written into the folder at the next look. The lawyer may also
+  // have to release the stage first.
+  await requireOneStage(call, [...tasks, ...papers], linkedByLawyer);
+  await enterStagesOf(call, tasks);
+  for (const paper of papers) await context.graph?.authorizeLegacyEdit(caseId, paper, true);
 
   let created: ArtifactRecord[] = [];
   const saved = await context.store.mutate(caseId, (matter) => {
@@ -140,15 +144,16 @@ async function selectedTask({ context, caseId }: CaseToolCall): Promise<string |
   return node.kind === 'task' ? node.id : undefined;
 }
 
-async function authorizeParents({ context, caseId, input }: CaseToolCall<ResultsToSave>): Promise<void> {
-  const { graph, store } = context;
-  if (!graph) return;
-  for (const { parentId } of input.artifacts) {
-    if (!parentId) continue;
-    const parent = (await store.get(caseId)).artifacts.find(({ id }) => id === parentId);
+/** The nodes of the results that get a new version. */
+async function papersRenewed({ context, caseId, input }: CaseToolCall<ResultsToSave>): Promise<string[]> {
+  if (!context.graph) return [];
+  const { artifacts } = await context.store.get(caseId);
+  return input.artifacts.flatMap(({ parentId }) => {
+    if (!parentId) return [];
+    const parent = artifacts.find(({ id }) => id === parentId);
     if (!parent) throw new Error('父版本不属于当前案件');
-    await graph.authorizeLegacyEdit(caseId, parent.fileId ?? parent.id, true);
-  }
+    return parent.fileId ?? parent.id;
+  });
 }
 
 interface Output extends FileRef {
