@@ -1,14 +1,4 @@
-import {
-  type Box,
-  boxAround,
-  longestPath,
-  type Matrix,
-  type PathValues,
-  plain,
-  shapesOf,
-  Surfaces,
-  times,
-} from './pdf-surfaces.ts';
+import { type Box, type Matrix, type PathValues, plain, readPath, Surfaces, times } from './pdf-surfaces.ts';
 import { isWide } from './pdf-text.ts';
 
 /** Where a PDF page draws each of its signs, told from the list of its drawing steps. */
@@ -273,14 +263,13 @@ export function readDrawing(
         break;
       case steps.constructPath: {
         drawn++;
-        const [paint, [path], edges] = values as unknown as PathValues;
-        if (!path || path.length > longestPath) break;
+        const path = readPath(values as unknown as PathValues, state.page);
+        surfaces.layPath(first, path, signs.length);
         const isAdded = annotation !== undefined;
-        const isPen = paint !== steps.fill && paint !== steps.eoFill;
+        const isPen = first !== steps.fill && first !== steps.eoFill;
         // One that marks words draws lines as high as these are.
         if (isPen && surfaces.lineWidth(state.page) > thickestRule) break;
-        const whole = boxAround(edges, state.page);
-        const lines = isAdded && isPen && isWave(whole) ? [whole] : shapesOf(path, state.page).shapes.filter(isRule);
+        const lines = isAdded && isPen && isWave(path.whole) ? [path.whole] : path.shapes.filter(isRule);
         for (const { left, right, lower, upper } of lines) rules.push({ left, right, y: (lower + upper) / 2, isAdded });
         break;
       }
@@ -328,7 +317,7 @@ export function readDrawing(
         break;
       default:
     }
-    surfaces.follow(step, values, state.page, signs.length);
+    surfaces.follow(step, values, state.page);
   }
   for (const { drawings } of fonts.values()) if (drawings) takeSizeOfDrawings(drawings);
   const unseen = surfaces.unseen(signs);

@@ -10,9 +10,6 @@ export function times([a, b, c, d, e, f]: Matrix, [g, h, i, j, k, l]: Matrix): M
   return [a * g + c * h, b * g + d * h, a * i + c * j, b * i + d * j, a * k + c * l + e, b * k + d * l + f];
 }
 
-/** Drawings have longer ones; the lines of a table may come in one. */
-export const longestPath = 20_000;
-
 export interface Box {
   left: number;
   right: number;
@@ -20,51 +17,70 @@ export interface Box {
   upper: number;
 }
 
-type Corners = readonly (readonly [number, number])[];
+/** How a path is painted, its steps, and its left, lower, right and upper edge. */
+export type PathValues = readonly [number, readonly (ArrayLike<number> | null)[], ArrayLike<number> | null];
 
-/** The parts of a path up to the first one with curves, and whether it is nothing but one upright box. */
-export function shapesOf(path: ArrayLike<number>, page: Matrix): { shapes: readonly Box[]; isBox: boolean } {
-  const shapes: (readonly [number, number])[][] = [];
-  // The numbers of steps are those of moving, lines, curves of two kinds, and of closing.
-  const numbersOf = [2, 2, 6, 4, 0];
-  for (let index = 0; index < path.length;) {
+export interface Path {
+  whole: Box;
+  /** Its parts up to the first one with curves. */
+  shapes: readonly Box[];
+  /** It is nothing but one upright box. */
+  isBox: boolean;
+}
+
+/** Drawings have longer ones; the lines of a table may come in one. */
+const longestPath = 20_000;
+
+export function readPath([, [path], edges]: PathValues, page: Matrix): Path {
+  const whole = boxAround(edges ?? [], page);
+  const shapes: Box[] = [];
+  if (!path || path.length > longestPath) return { whole, shapes, isBox: false };
+  const [a, b, c, d, e, f] = page;
+  const corners: number[] = [];
+  for (let index = 0; index < path.length; index += 3) {
+    // The numbers of steps are those of moving, lines, curves of two kinds, and of closing.
+    while (path[index] === 4) index++;
+    if (index >= path.length) break;
     const step = path[index]!;
-    const count = numbersOf[step];
-    // Nothing else is known.
-    if (count === undefined || count > 2) return { shapes: shapes.slice(0, -1).map(boxOf), isBox: false };
-    if (step === 0) shapes.push([]);
-    if (count > 0) shapes.at(-1)?.push(placeOn(page, path[index + 1]!, path[index + 2]!));
-    index += 1 + count;
+    // Nothing is known of curves.
+    if (step !== 0 && step !== 1) return { whole, shapes: shapes.slice(0, -1), isBox: false };
+    const [along, above] = [path[index + 1]!, path[index + 2]!];
+    const [x, y] = [a * along + c * above + e, b * along + d * above + f];
+    if (corners.length <= 10) corners.push(x, y);
+    const shape = shapes.at(-1);
+    if (step === 0) shapes.push({ left: x, right: x, lower: y, upper: y });
+    else if (shape) {
+      if (x < shape.left) shape.left = x;
+      if (x > shape.right) shape.right = x;
+      if (y < shape.lower) shape.lower = y;
+      if (y > shape.upper) shape.upper = y;
+    }
   }
-  const [first, ...others] = shapes;
-  return { shapes: shapes.map(boxOf), isBox: first !== undefined && others.length === 0 && isUpright(first) };
-}
-
-function placeOn(page: Matrix, x: number, y: number): readonly [number, number] {
-  const [, , , , across, up] = times(page, [1, 0, 0, 1, x, y]);
-  return [across, up];
-}
-
-function boxOf(corners: Corners): Box {
-  const [across, up] = [corners.map(([x]) => x), corners.map(([, y]) => y)];
-  return { left: Math.min(...across), right: Math.max(...across), lower: Math.min(...up), upper: Math.max(...up) };
+  return { whole, shapes, isBox: shapes.length === 1 && isUpright(corners) };
 }
 
 /** The box around what is given as its left, lower, right and upper edge. */
-export function boxAround(edges: ArrayLike<number>, page: Matrix): Box {
-  const [left = 0, lower = 0, right = 0, upper = 0] = Array.from(edges);
-  const corners = [left, right].flatMap((x) => [lower, upper].map((y) => placeOn(page, x, y)));
-  return boxOf(corners);
+function boxAround(edges: ArrayLike<number>, [a, b, c, d, e, f]: Matrix): Box {
+  const { 0: left = 0, 1: lower = 0, 2: right = 0, 3: upper = 0 } = edges;
+  const [x, y] = [a * left + c * lower + e, b * left + d * lower + f];
+  const [width, height] = [right - left, upper - lower];
+  return {
+    left: x + Math.min(a * width, 0) + Math.min(c * height, 0),
+    right: x + Math.max(a * width, 0) + Math.max(c * height, 0),
+    lower: y + Math.min(b * width, 0) + Math.min(d * height, 0),
+    upper: y + Math.max(b * width, 0) + Math.max(d * height, 0),
+  };
 }
 
-/** Four corners, each of them above or beside the next one. */
-function isUpright(corners: Corners): boolean {
-  const isSame = (one: number, other: number) => Math.abs(one - other) < 0.1;
-  const sides = corners.slice(0, 4).map(([x, y], index, all) => {
-    const [right, up] = all[(index + 1) % 4] ?? [NaN, NaN];
-    return isSame(x, right) ? 'up' : isSame(y, up) ? 'along' : '';
+/** Four corners, each of them above or beside the next one. The fifth may close it. */
+function isUpright(corners: readonly number[]): boolean {
+  if (corners.length < 8 || corners.length > 10) return false;
+  const isSame = (one: number, other: number) => Math.abs(corners[one % 8]! - corners[other % 8]!) < 0.1;
+  const isAbove = isSame(0, 2);
+  return [0, 2, 4, 6].every((from) => {
+    const goesUp = isAbove === (from % 4 === 0);
+    return isSame(from, from + 2) === goesUp && (goesUp || isSame(from + 1, from + 3));
   });
-  return corners.length <= 5 && /^(up,along|along,up),\1$/.test(sides.join());
 }
 
 function common(one: Box, other: Box): Box {
@@ -76,20 +92,13 @@ function common(one: Box, other: Box): Box {
   };
 }
 
-function areaOf({ left, right, lower, upper }: Box): number {
-  return Math.max(0, right - left) * Math.max(0, upper - lower);
-}
-
-/** How a path is painted, its steps, and what it lies within. */
-export type PathValues = readonly [number, readonly (ArrayLike<number> | null)[], ArrayLike<number>];
-
 interface Surface extends Box {
   /** Nothing where something shows through, or where its form isn't known. */
   colour: string | undefined;
   /** How many signs were drawn before it. */
   place: number;
-  /** How much of it lies below pictures. */
-  pictureArea: number;
+  /** Those from this one on were laid on it. */
+  picture: number;
 }
 
 interface Look {
@@ -116,6 +125,8 @@ export class Surfaces {
   private readonly steps: StepNumbers;
   private readonly isShown: (layer: unknown) => boolean;
   private readonly surfaces: Surface[] = [];
+  /** The left, right, lower and upper edge of each. */
+  private readonly pictures: number[] = [];
   private readonly saved: Look[] = [];
   /** For each marked part that has begun, whether it belongs to a layer that is switched off. */
   private readonly hidden: boolean[] = [];
@@ -139,8 +150,8 @@ export class Surfaces {
     return this.look.lineWidth * Math.sqrt(Math.abs(a * d - b * c));
   }
 
-  /** To be told of each step, of the page's places as they are then, and how many signs have been drawn. */
-  follow(step: number, values: readonly unknown[], page: Matrix, place: number): void {
+  /** To be told of each step that changes how the next ones look, and of the page's places as they are then. */
+  follow(step: number, values: readonly unknown[], page: Matrix): void {
     const { steps, look } = this;
     const change = (changes: Partial<Look>) => void (this.look = { ...look, ...changes });
     switch (step) {
@@ -201,36 +212,46 @@ export class Surfaces {
       case steps.eoClip:
         this.willCut = true;
         break;
-      case steps.constructPath: {
-        const [paint, [path], edges] = values as unknown as PathValues;
-        const isBox = path !== null && path !== undefined && path.length < longestPath && shapesOf(path, page).isBox;
-        const box = common(look.clip, boxAround(edges ?? [], page));
-        const isFilled = [steps.fill, steps.eoFill, steps.fillStroke, steps.eoFillStroke].includes(paint);
-        if (isFilled && !this.isHidden && box.upper - box.lower > thinnest)
-          this.surfaces.push({
-            ...box,
-            colour: isBox && !isUnsure(look) ? look.colour : undefined,
-            place,
-            pictureArea: 0,
-          });
-        if (this.willCut) change({ clip: box, isUnsure: look.isUnsure || !isBox });
-        this.willCut = false;
-        break;
-      }
       default:
     }
+  }
+
+  /** What was painted, and how. */
+  layPath(paint: number, { whole, isBox }: Path, place: number): void {
+    const { steps, look } = this;
+    const box = common(look.clip, whole);
+    const isFilled = [steps.fill, steps.eoFill, steps.fillStroke, steps.eoFillStroke].includes(paint);
+    if (isFilled && !this.isHidden && !this.isDrawing && box.upper - box.lower > thinnest) {
+      const colour = isBox && !isUnsure(look) ? look.colour : undefined;
+      this.surfaces.push({ ...box, colour, place, picture: this.pictures.length });
+    }
+    if (this.willCut) this.look = { ...look, clip: box, isUnsure: look.isUnsure || !isBox };
+    this.willCut = false;
+  }
+
+  layPicture(page: Matrix): void {
+    const { left, right, lower, upper } = boxAround([0, 0, 1, 1], page);
+    this.pictures.push(left, right, lower, upper);
   }
 
   /**
    * What a picture lies on isn't seen, and it may show the words below: those that were recognised in it, for instance. Many
    * scans come in strips.
    */
-  layPicture(page: Matrix): void {
-    const picture = boxAround([0, 0, 1, 1], page);
-    for (const surface of this.surfaces) {
-      surface.pictureArea += areaOf(common(surface, picture));
-      if (surface.pictureArea > areaOf(surface) / 2) surface.colour = undefined;
+  private isBelowPictures({ left, right, lower, upper, picture }: Surface): boolean {
+    const { pictures } = this;
+    let area = 0;
+    for (let index = picture; index < pictures.length; index += 4) {
+      const width = Math.min(right, pictures[index + 1]!) - Math.max(left, pictures[index]!);
+      const height = Math.min(upper, pictures[index + 3]!) - Math.max(lower, pictures[index + 2]!);
+      if (width > 0 && height > 0) area += width * height;
     }
+    return area > ((right - left) * (upper - lower)) / 2;
+  }
+
+  /** Nothing is told of its surfaces. */
+  private get isDrawing(): boolean {
+    return this.surfaces.length > mostSurfaces;
   }
 
   private cut(box: unknown, page: Matrix): void {
@@ -241,7 +262,8 @@ export class Surfaces {
   /** The signs that nobody sees. */
   unseen(signs: readonly DrawnSign[]): ReadonlySet<DrawnSign> {
     const gone = new Set<DrawnSign>();
-    if (this.surfaces.length === 0 || this.surfaces.length > mostSurfaces) return gone;
+    if (this.surfaces.length === 0 || this.isDrawing) return gone;
+    for (const surface of this.surfaces) if (this.isBelowPictures(surface)) surface.colour = undefined;
     const bandOf = bandsOf(this.surfaces, signs);
     const runs: number[][] = [];
     let isRun = false;
@@ -272,22 +294,32 @@ const isUnsure = ({ isUnsure, sheer }: Look) => isUnsure || Object.values(sheer)
 const isDark = (colour: string) =>
   (colour.match(/[\da-f]{2}/gi) ?? []).every((part) => Number.parseInt(part, 16) < 128);
 
-/** Tables have thousands of cells, and pages thousands of signs: each is only compared with what lies at its height. */
-function bandsOf(surfaces: readonly Surface[], signs: readonly DrawnSign[]): (y: number) => readonly Surface[] {
-  const least = signs.reduce((least, { y }) => Math.min(least, y), Infinity);
-  const most = signs.reduce((most, { y }) => Math.max(most, y), -Infinity);
-  const place = (y: number) =>
-    Math.max(0, Math.min(bandCount - 1, Math.floor(((y - least) / (most - least || 1)) * bandCount)));
-  const bands = Array.from({ length: bandCount }, (): Surface[] => []);
-  for (const surface of surfaces)
-    for (let band = place(surface.lower); band <= place(surface.upper); band++) bands[band]!.push(surface);
-  return (y) => bands[place(y)]!;
+/** Surfaces at one height of the page, in the order in which they are drawn, with their four edges as plain numbers. */
+interface Band {
+  surfaces: Surface[];
+  edges: Float64Array;
 }
 
 const bandCount = 64;
 
+/** Tables have hundreds of cells and thousands of signs: each is only compared with what lies at its height. */
+function bandsOf(surfaces: readonly Surface[], signs: readonly DrawnSign[]): (y: number) => Band {
+  const least = signs.reduce((least, { y }) => Math.min(least, y), Infinity);
+  const most = signs.reduce((most, { y }) => Math.max(most, y), -Infinity);
+  const placeOf = (y: number) =>
+    Math.max(0, Math.min(bandCount - 1, Math.floor(((y - least) / (most - least || 1)) * bandCount)));
+  const bands = Array.from({ length: bandCount }, (): Surface[] => []);
+  for (const surface of surfaces)
+    for (let band = placeOf(surface.lower); band <= placeOf(surface.upper); band++) bands[band]!.push(surface);
+  const ready = bands.map((held) => ({
+    surfaces: held,
+    edges: Float64Array.from(held.flatMap(({ left, right, lower, upper }) => [left, right, lower, upper])),
+  }));
+  return (y) => ready[placeOf(y)]!;
+}
+
 /** Whether a sign has the colour of what it lies on, or lies below something. A line through a word hides nothing. */
-function isBelow(sign: DrawnSign, place: number, surfacesAt: (y: number) => readonly Surface[]): boolean {
+function isBelow(sign: DrawnSign, place: number, bandAt: (y: number) => Band): boolean {
   const {
     x,
     y,
@@ -300,10 +332,12 @@ function isBelow(sign: DrawnSign, place: number, surfacesAt: (y: number) => read
   const [low, high] = [0.1 * size, 0.5 * size];
   const [left, right] = b > 0 ? [across - b * high, across - b * low] : [across - b * low, across - b * high];
   const [lower, upper] = a > 0 ? [up + a * low, up + a * high] : [up + a * high, up + a * low];
-  const surfaces = surfacesAt(lower);
+  const { surfaces, edges } = bandAt(lower);
   for (let index = surfaces.length - 1; index >= 0; index--) {
+    const from = 4 * index;
+    if (edges[from]! >= left || edges[from + 1]! <= right) continue;
+    if (edges[from + 2]! >= lower || edges[from + 3]! <= upper) continue;
     const surface = surfaces[index]!;
-    if (surface.left >= left || surface.right <= right || surface.lower >= lower || surface.upper <= upper) continue;
     if (surface.place <= place) return colour !== undefined && colour === surface.colour && isDark(colour);
     if (surface.colour !== undefined) return true;
   }
