@@ -203,11 +203,17 @@ function gapsOf(letters: readonly Letter[]): number[] {
 
 /** That of letters in a word: more than none where they are spaced. */
 function usualGap(letters: readonly Letter[], gaps: readonly number[]): number | undefined {
-  const joined = gaps.filter((_, index) => index > 0 && !letters[index - 1]!.hasBlank);
+  const joined = gaps.filter((_, index) => index > 0 && !letters[index - 1]!.hasBlank && !isLeader(letters, index));
   if (joined.length < 3) return undefined;
   const usual = quantile(joined, 0.25)!;
   // Columns that hold a sign each stand further apart than letters do.
   return usual > 1.5 || usual < 0 ? 0 : usual;
+}
+
+/** Dots that lead to the number of a page stand apart, and are no words. */
+function isLeader(letters: readonly Letter[], index: number): boolean {
+  const [last, letter] = [letters[index - 1]!, letters[index]!];
+  return letter.text === '.' && last.text === '.' && !last.hasBlank && gapBetween(last, letter) < letter.size;
 }
 
 /** Whether a word begins with each letter. */
@@ -220,11 +226,16 @@ function wordBegins(letters: readonly Letter[], gaps: readonly number[], usual: 
     ) ?? 0;
   const least = Math.min(Math.max((blank * 2) / 3, 0.15), 0.3);
   return gaps.map((gap, index) => {
-    if (index === 0) return false;
+    if (index === 0 || isLeader(letters, index)) return false;
     const [last, letter] = [letters[index - 1]!, letters[index]!];
     const more = gap - usual;
     // What begins before the last letter does is another text, which lies over the line.
-    if (last.hasBlank || more > least || letter.along < last.along - 0.15 * letter.size) return true;
+    if (more > least || letter.along < last.along - 0.15 * letter.size) return true;
+    // What is read from right to left may be drawn so, and a blank then stands before the letter.
+    if (last.hasBlank && last.kind !== 'turned' && letter.kind !== 'turned') return true;
+    // The number of a clause may be larger than its words, and stand close to them. Letters of two sizes aren't kerned.
+    const isLevel = Math.abs(letter.height - last.height) < 0.15 * last.size;
+    if (more > 0.15 && isLevel && Math.abs(letter.size - last.size) > 0.1 * last.size) return true;
     return more > 0.1 && letter.kind === 'digit' && endsSum(letters, index);
   });
 }
@@ -309,19 +320,12 @@ const brackets = '()[]{}<>«»';
 function turned(parts: readonly Part[]): Part[] {
   const signs = { turned: 'r', letter: 'l', digit: 'n', wide: 'l', accent: 'r', other: 'o' };
   const kinds = parts.map(({ kind, text }) => (/^[.,:/-]$/.test(text) ? 's' : signs[kind])).join('');
-  const read: Part[] = [];
-  let end = parts.length;
-  for (const { 0: run, index } of [...kinds.matchAll(/l(?:[^r]*[ln])?|n(?:s?n)*/g)].toReversed()) {
-    read.push(
-      ...parts
-        .slice(index + run.length, end)
-        .toReversed()
-        .map(mirrored),
-      ...parts.slice(index, index + run.length),
-    );
-    end = index;
-  }
-  return [...read, ...parts.slice(0, end).toReversed().map(mirrored)];
+  const runs = Array.from(kinds.matchAll(/l(?:[^r]*[ln])?|n(?:s?n)*|./g), ({ 0: { length }, index }) =>
+    parts.slice(index, index + length),
+  ).toReversed();
+  // Some programs name a bracket by its look, and it would close before it opens.
+  const isMirrored = /^[^([{«]*[)\]}»]/.test(runs.map(([first]) => first!.text).join(''));
+  return runs.flatMap((run) => (isMirrored && run.length === 1 ? run.map(mirrored) : run));
 }
 
 function mirrored(part: Part): Part {
