@@ -101,13 +101,20 @@ export async function setProjectTrust(
     const { rootWorkspaceId } = workspaces.find(({ id }) => id === workspaceId) ?? {};
     const project = store.workspaceRefFromState(rootWorkspaceId) ?? store.workspaceRefFromState(workspaceId);
     if (!project) throw new Error('Select a project to change its trust.');
-    const copies = workspaces.filter((workspace) => workspace.rootWorkspaceId === project.workspaceId);
-    for (const workspace of [project, ...copies.map(({ id, path }) => ({ workspaceId: id, path }))])
-      await store.driver.runtimeSupervisor.setProjectTrust(workspace, trusted);
+    const { runtimeSupervisor } = store.driver;
+    const decideForAll = async () => {
+      await runtimeSupervisor.setProjectTrust(project, trusted);
+      for (const { id, path, rootWorkspaceId: root } of store.state.workspaces)
+        if (root === project.workspaceId) await runtimeSupervisor.setProjectTrust({ workspaceId: id, path }, trusted);
+    };
+    await decideForAll();
+    if (trusted) {
+      // Now git tells which folders are copies of it.
+      await refreshState(store, { refreshWorktrees: true });
+      await decideForAll();
+    }
     forgetSelectedError(store);
-    await reloadConfiguration(store);
-    // Now git may tell which copies there are.
-    return refreshState(store, { refreshWorktrees: true });
+    return reloadConfiguration(store);
   });
 }
 

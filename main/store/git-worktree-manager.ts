@@ -118,7 +118,8 @@ export class GitWorktreeManager {
     this.created.add(join(await canonicalPath(dirname(path)), basename(path)));
     const start = options.startPoint.trim() || 'HEAD';
     try {
-      const args = ['worktree', 'add', '-b', options.branchName, path, start];
+      // Without a word to a program that is gone: git would end in the middle.
+      const args = ['worktree', 'add', '--quiet', '-b', options.branchName, path, start];
       await runGit(top, args, { ...trust, timeLimitMs: CHECKOUT_LIMIT_MS });
     } catch (error) {
       // Git takes the folder back by itself. A branch that holds more than the project is another one, and stays.

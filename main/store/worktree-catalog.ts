@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { WorkspaceRecord } from '../../common/state.ts';
 import type { CatalogWorkspace, WorkspaceRef, WorktreeCatalogEntry } from '../../runtime-driver/src/types.ts';
+import { isInside } from '../../base/workspace-paths.ts';
 import { compareTexts } from '../../base/compare-texts.ts';
 import { hasGitRecords } from '../../base/run-git.ts';
 import type { DesktopAppStore } from './store.ts';
@@ -42,8 +43,8 @@ export function gitOf(
  * one in the main checkout. While that isn't open, one of the copies stands for it.
  */
 async function syncCheckouts(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): Promise<void> {
-  const catalog = store.driver.worktrees;
-  const { worktrees: stored } = await catalog.listWorktrees();
+  await forgetMainCheckouts(store, workspaces);
+  const { worktrees: stored } = await store.driver.worktrees.listWorktrees();
   const owners = new Set(stored.filter((entry) => entry.kind === 'primary').map((entry) => entry.workspaceId));
   const inspected = await Promise.all(
     reachable(store, workspaces).map(async (workspace) => {
@@ -54,6 +55,25 @@ async function syncCheckouts(store: DesktopAppStore, workspaces: readonly Catalo
   );
   const repositories = groupBy(inspected.flat(), ({ commonDir }) => commonDir);
   await Promise.all([...repositories.values()].map((open) => syncRepository(store, open)));
+}
+
+/**
+ * Earlier versions listed main checkouts as copies: of a copy that was open first, or of a project below them. Without the
+ * user's trust git isn't asked, so these are known by their places alone.
+ */
+async function forgetMainCheckouts(store: DesktopAppStore, workspaces: readonly CatalogWorkspace[]): Promise<void> {
+  const { worktrees } = store.driver;
+  const { worktrees: stored } = await worktrees.listWorktrees();
+  for (const { workspaceId, path } of workspaces) {
+    const listed = stored.filter((entry) => entry.workspaceId === workspaceId);
+    const isCopy = isInside(store.worktreeRoot, path);
+    const kept = listed.filter(
+      (entry) =>
+        entry.kind === 'primary' ||
+        !(isInside(entry.path, path) || (isCopy && !isInside(store.worktreeRoot, entry.path))),
+    );
+    if (kept.length < listed.length) await worktrees.replaceWorkspaceWorktrees(workspaceId, kept);
+  }
 }
 
 async function syncRepository(store: DesktopAppStore, open: readonly OpenFolder[]): Promise<void> {

@@ -141,3 +141,21 @@ test('a conversation of a copy can be taken into its project', async () => {
     selectedSessionId: sessionId,
   });
 });
+
+test('what earlier versions listed the wrong way round is put right, also without trust', async () => {
+  const { store, driver, jones, smith, copy } = await openOffice();
+  const ofSmith = await copy(smith);
+  const [entry] = (await driver.worktrees.listWorktrees(smith)).worktrees;
+  const listed = (workspaceId: string, path: string) =>
+    driver.worktrees.replaceWorkspaceWorktrees(workspaceId, [
+      { ...entry!, workspaceId, kind: 'linked', worktreeId: path, path },
+    ]);
+  await setProjectTrust(store, smith, false);
+  await setProjectTrust(store, jones, false);
+  await listed(ofSmith.id, smith);
+  await listed(jones, join(jones, '..'));
+  const { workspaces, worktreesByWorkspace } = await syncCurrentWorkspace(store);
+  expect(workspaces.find(({ id }) => id === smith)).toMatchObject({ kind: 'primary' });
+  expect(worktreesByWorkspace[jones]).toBeUndefined();
+  expect(worktreesByWorkspace[ofSmith.id]).toBeUndefined();
+});
