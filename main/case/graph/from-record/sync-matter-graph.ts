@@ -267,14 +267,14 @@ interface LegacyData extends Partial<FactRecord> {
 
 /**
  * What somebody who confirms a node has judged, and what the record itself says of a confirmation. Names, places and
- * categories of files aren't part of it, nor whether the folder can be reached.
+ * categories of files aren't part of it, nor whether the folder can be reached, nor what the program reads in a paper.
  */
 function judged({ file, legacyData }: SeedData): unknown {
   const { version, document, artifact, workpaper, text, kind, date, sources } = (legacyData ?? {}) as LegacyData;
   return [
     file,
     version && [version.sources, version.reviewedAt],
-    document && [document.hash, document.anchors],
+    document?.hash,
     artifact && [artifact.title, artifact.body, artifact.status, artifact.reviewedAt],
     workpaper && [workpaper.text, workpaper.notes, workpaper.status, workpaper.sources],
     [text, kind, date, sources],
@@ -288,7 +288,8 @@ function judged({ file, legacyData }: SeedData): unknown {
 function reviewFor(seeded: NodeReview, prior: NodeRevision | undefined, { actor, at }: TrustedContext): NodeReview {
   const pending = { status: 'pending' } as const;
   if (seeded.status === 'pending' || actor.kind === 'agent') return pending;
-  if (actor.kind === 'system') return prior ? pending : seeded;
+  // The program confirms nothing itself, but it carries over what was noted of a version: to an equal paper, for instance.
+  if (actor.kind === 'system') return prior && seeded.at === undefined ? pending : seeded;
   const known = prior?.review.status === 'confirmed' ? prior.review : undefined;
   const isKnown = known !== undefined && (seeded.at === undefined || seeded.at === known.at);
   return isKnown ? pending : { status: 'confirmed', actorId: actor.id, at: seeded.at ?? at };
