@@ -95,8 +95,12 @@ export const caseRequests = {
   graphDiff: reading<(id: string, from: number, to: number) => CaseGraphDiff>(),
   graphRestore: writing<(id: string, request: CaseGraphRestoreRequest) => CaseGraphSnapshot>(),
   graphGetLayout: reading<(id: string) => CaseGraphLayout>(),
-  /** With `moved`, the places of all other cards stay as they are stored. */
-  graphSaveLayout: writing<(id: string, layout: CaseGraphLayout, moved?: readonly string[]) => void>(),
+  /**
+   * With `moved`, the places of all other cards stay as they are stored. `selectedFor` is the conversation that the selection
+   * was made for, an empty text one that is still to begin; it is absent while the graph isn't in view.
+   */
+  graphSaveLayout:
+    writing<(id: string, layout: CaseGraphLayout, moved?: readonly string[], selectedFor?: string) => void>(),
   /** Those that are still in force. */
   graphGrants: reading<(id: string) => readonly Grant[]>(),
   graphGrant: writing<(id: string, request: CaseGraphGrantRequest) => Grant>(),

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import type { Matter, OpenFileRef } from '../../common/case.ts';
 import type { CaseGraphFilters, CaseGraphNode } from '../../common/graph-records.ts';
 import type { OpenNodeOptions } from '../case/case-resource.ts';
+import { useAppState } from '../ui/app-state.tsx';
 import { useLabels } from '../ui/i18n.tsx';
 import { readStorage, writeStorage } from '../ui/page-storage.ts';
 import { useStableCallback } from '../ui/use-stable-callback.ts';
@@ -40,7 +41,10 @@ const presentationKey = (matterId: string) => `corvelane:graph-presentation:${ma
 /** How a case stands: its stages and tasks, what each result rests on, and how it all was at any time before. */
 export function CaseGraph({ active, matter, onOpenFile, onSource, onPrompt, onPreviewNode }: CaseGraphProps) {
   const { l } = useLabels();
-  const { panel, state } = useGraphPanel(matter.id, { active, l, onPreviewNode });
+  const conversation = useAppState(({ activeView, selectedSessionId }) =>
+    activeView === 'new-thread' ? '' : selectedSessionId,
+  );
+  const { panel, state } = useGraphPanel(matter.id, { active, conversation, l, onPreviewNode });
   const [presentation, setPresentation] = useState<Presentation>(() =>
     readStorage(presentationKey(matter.id)) === 'tree' ? 'tree' : 'flow',
   );

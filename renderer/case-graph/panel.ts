@@ -80,6 +80,8 @@ export interface PanelState {
 /** What the page around the view gives it, as of the last drawing. */
 export interface PanelHost {
   readonly active: boolean;
+  /** The one that a message would go to now; empty where it would begin one. */
+  readonly conversation: string;
   readonly l: (chinese: string, english: string) => string;
   readonly onPreviewNode: (node: CaseGraphNode, options?: OpenNodeOptions) => void;
 }
@@ -141,6 +143,8 @@ export function createPanel(legal: LegalApp, matterId: string, firstHost: PanelH
       const seen = { ...counts };
       return () => watched.every((guard) => counts[guard] === seen[guard]);
     },
+    /** The conversation that the selection was made for. What was selected at an earlier visit was for none of now. */
+    selectedFor: undefined as string | undefined,
     /** What `refresh` and `persistView` have under way. */
     refreshes: {} as { running?: Promise<void> | undefined; waiting?: Promise<void> | undefined },
     saves: { isRunning: false, stored: {} } as {

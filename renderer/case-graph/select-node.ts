@@ -11,6 +11,20 @@ type Selection = Pick<
   'selectedNodeId' | 'selectedNodeRevisionId' | 'selectedCaseCommit' | 'selectedReadonly'
 >;
 
+/** The selected node goes with the next message, and with those that follow it in the same conversation. */
+export function selectForConversation(panel: GraphPanel): void {
+  panel.selectedFor = panel.host.conversation;
+  persistView(panel, panel.now().layout);
+}
+
+/** Agents are told what the lawyer has selected, for which conversation, and whether it is in view. */
+export function tellSelection(panel: GraphPanel): void {
+  // The conversation that it was selected for has begun.
+  if (panel.selectedFor === '') panel.selectedFor = panel.host.conversation;
+  // Before the stored layout is read, an empty one would take its place.
+  if (panel.now().head) persistView(panel, panel.now().layout);
+}
+
 /** Saves the selection; what is undefined is taken out of the layout. */
 export function persistSelection(panel: GraphPanel, changes: Changes<Selection>): void {
   persistView(panel, changed<CaseGraphLayout>(panel.now().layout, changes));
@@ -35,6 +49,7 @@ export function selectNode(panel: GraphPanel, nodeId?: string, revisionId?: stri
   const state = panel.now();
   const commit = state.historical?.commit;
   const selectedReadonly = isReadonly(state);
+  panel.selectedFor = panel.host.conversation;
   persistSelection(panel, {
     selectedNodeId: nodeId,
     selectedNodeRevisionId: revisionId ?? nodeIn(state.snapshot, nodeId)?.revision.id,

@@ -7,7 +7,7 @@ import { changeNode, runAction } from './changes.ts';
 import { saveLayout, showLayout, toggleCollapsed, toggled } from './layout.ts';
 import { NodeDetails, type NodeDetailsProps } from './node-details.tsx';
 import { type GraphPanel, isReadonly, openEditor, type PanelState } from './panel.ts';
-import { selectNode } from './select-node.ts';
+import { selectForConversation, selectNode } from './select-node.ts';
 
 interface SelectedNodeProps {
   ref: Ref<HTMLElement>;
@@ -77,7 +77,10 @@ export function SelectedNode({ ref, panel, state, node, grants, isBusy, host }: 
         onArchive={() => changeThis([{ op: 'archiveNode', nodeId: id }], l('归档节点', 'Archive node'))}
         onChange={changeThis}
         onGrant={(scope) => grantHere(panel, scope)}
-        onPrompt={() => host.onPrompt(delegatePrompt(panel, node))}
+        onPrompt={() => {
+          selectForConversation(panel);
+          host.onPrompt(delegatePrompt(panel, node));
+        }}
         onExpand={toggleEvidence}
         onCollapse={() => toggleCollapsed(panel, id)}
         onRelation={() => {

@@ -7,7 +7,7 @@ import { historyAt } from './history.ts';
 import { persistView } from './layout.ts';
 import { loadPanel, refreshShown, startAnew } from './load-panel.ts';
 import { createPanel, type GraphPanel, isReadonly, type PanelHost, type PanelState } from './panel.ts';
-import { followRevision } from './select-node.ts';
+import { followRevision, tellSelection } from './select-node.ts';
 import { errorMessage } from './vocabulary.ts';
 
 /** The state of the graph of one case, and what keeps it up to date while the view is there. */
@@ -30,18 +30,21 @@ export function useGraphPanel(matterId: string, host: PanelHost): { panel: Graph
     ];
     // Agents are told what the lawyer looks at, and another window may have had the last word.
     const takeOver = () => {
-      if (panel.now().head) persistView(panel, panel.now().layout);
+      tellSelection(panel);
     };
     window.addEventListener('focus', takeOver);
     return () => {
       for (const end of ends) end();
       window.removeEventListener('focus', takeOver);
       panel.setHost({ ...panel.host, active: false });
-      if (panel.now().layout.selectedReadonly) persistView(panel, panel.now().layout);
+      takeOver();
       panel.raise('scope', 'request', 'historicalRequest');
       panel.refreshes = {};
     };
   }, [panel, legal, matterId]);
+
+  const { active, conversation } = host;
+  useEffect(() => tellSelection(panel), [panel, active, conversation]);
 
   useCanvasQuery(panel, state, host.active);
 

@@ -77,7 +77,7 @@ export class CaseThread {
     turn.project = project;
     this.activateTools(project.graph !== undefined);
     turn.releasePolicyRun = project.policy.register(project.snapshot.id, context.sessionId, () => context.abort());
-    turn.graphView = await readGraphView(project);
+    turn.graphView = await readGraphView(project, context.sessionId);
     this.surroundings.tellNotice(project, (message) => context.ui.notify(message));
     return promptWithCase(systemPrompt, project, turn.graphView);
   }

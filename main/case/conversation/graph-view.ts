@@ -24,7 +24,7 @@ const instruction = [
 const unreadable = '办理图的当前状态读取失败。不要猜测节点和授权；先用办理图的读取工具查看。';
 
 /** Nothing without a graph. One that can't be read keeps nobody from working on the case. */
-export async function readGraphView(project: ProjectCaseContext): Promise<GraphView | undefined> {
+export async function readGraphView(project: ProjectCaseContext, sessionId: string): Promise<GraphView | undefined> {
   const { graph, snapshot, policy } = project;
   if (!graph) return undefined;
   const view: GraphView = { isReadonly: false, description: {} };
@@ -36,7 +36,8 @@ export async function readGraphView(project: ProjectCaseContext): Promise<GraphV
     view.isReadonly = isPast;
     if (isPast && layout.selectedCaseCommit !== undefined) view.caseCommit = layout.selectedCaseCommit;
     const { selectedNodeId: nodeId, selectedNodeRevisionId: revisionId } = layout;
-    if (nodeId !== undefined) view.selectedNode = { nodeId, ...(isPast && revisionId !== undefined && { revisionId }) };
+    if (nodeId !== undefined && graph.isSelectedFor(snapshot.id, sessionId))
+      view.selectedNode = { nodeId, ...(isPast && revisionId !== undefined && { revisionId }) };
     const stages = await stagesToEnter(graph, snapshot.id, await policy.policyOf(snapshot.id));
     view.description = {
       ...capability,

@@ -16,7 +16,7 @@ import type {
 } from '../../../common/graph-records.ts';
 import { now } from '../../../base/now.ts';
 import type { Receipt, StoredCase } from '../../../case-graph-worker/messages.ts';
-import type { CaseGraphOperations, FileHistoryChange } from '../record/case-graph.ts';
+import type { CaseGraphOperations, FileHistoryChange, GraphWindow } from '../record/case-graph.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import * as changing from './change.ts';
 import type { CaseEntry } from '../record/case-entry.ts';
@@ -52,8 +52,8 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
   private readonly storage: CaseStorage;
   private readonly firstSaves = new Map<string, Promise<void>>();
   private readonly loading = new Map<string, Promise<StoredCase>>();
-  /** Whether the window that last told how it shows a case's graph is still there, by case. */
-  private readonly shown = new Map<string, () => boolean>();
+  /** The window that last told how it shows a case's graph, by case. */
+  private readonly windows = new Map<string, GraphWindow>();
   private isClosed = false;
   private closing: Promise<void> | undefined;
 
@@ -191,15 +191,24 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     return (stored as CaseGraphLayout | undefined) ?? emptyLayout;
   }
 
-  async saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[], isOpen = () => true): Promise<void> {
+  async saveLayout(
+    id: string,
+    layout: CaseGraphLayout,
+    moved?: readonly string[],
+    window: GraphWindow = { isOpen: () => true, isSelectedFor: () => true },
+  ): Promise<void> {
     checkLayout(layout, (await this.state(id)).graph);
     const shown = moved ? withMoved(await this.layout(id), layout, moved) : layout;
     await this.whileActive(() => this.database.call('saveLayout', [id, shown]));
-    this.shown.set(id, isOpen);
+    this.windows.set(id, window);
   }
 
   isShown(id: string): boolean {
-    return this.shown.get(id)?.() ?? false;
+    return this.windows.get(id)?.isOpen() ?? false;
+  }
+
+  isSelectedFor(id: string, sessionId: string): boolean {
+    return this.isShown(id) && this.windows.get(id)!.isSelectedFor(sessionId);
   }
 
   recordFileHistory(id: string, change: FileHistoryChange): Promise<number> {

@@ -25,7 +25,15 @@ export async function snapshot(
 ): Promise<CaseGraphSnapshot> {
   const { matter, graph } = await service.state(id);
   const shown = await inTurns(reading.readSnapshot(graph, commit, rootNodeId, query));
-  return query ? shown : { ...shown, warnings: unwrittenVersions(matter) };
+  const named = shown.readonly ? shown : { ...shown, nodes: shown.nodes.map((node) => withName(matter, node)) };
+  return query ? named : { ...named, warnings: unwrittenVersions(matter) };
+}
+
+/** The case has one name: that of its record, where the last one is that somebody gave it. */
+function withName({ name }: Matter, node: CaseGraphNode): CaseGraphNode {
+  const { revision } = node;
+  if (node.kind !== 'case' || revision.data.title === name) return node;
+  return { ...node, revision: { ...revision, data: { ...revision.data, title: name } } };
 }
 
 /** What the folder is still to get, and what was kept beside its files until somebody decides. */
@@ -51,7 +59,9 @@ export async function node(
   nodeId: string,
   revisionId?: string,
 ): Promise<CaseGraphNode> {
-  return reading.readNode((await service.state(id)).graph, nodeId, revisionId);
+  const { matter, graph } = await service.state(id);
+  const shown = reading.readNode(graph, nodeId, revisionId);
+  return revisionId === undefined ? withName(matter, shown) : shown;
 }
 
 /** The result or material that holds exactly this version of a file. */

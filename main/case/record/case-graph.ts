@@ -46,6 +46,12 @@ export interface FileHistoryChange {
   restored: boolean;
 }
 
+/** The window that shows a graph. */
+export interface GraphWindow {
+  isOpen(): boolean;
+  isSelectedFor(sessionId: string): boolean;
+}
+
 /** What windows and agents ask of an owner's case graph. The first argument is the case's id. */
 export interface CaseGraphOperations extends CaseGraph {
   readonly ownerId: string;
@@ -59,10 +65,11 @@ export interface CaseGraphOperations extends CaseGraph {
   history(id: string): Promise<readonly CaseCommit[]>;
   diff(id: string, from: number, to: number): Promise<CaseGraphDiff>;
   layout(id: string): Promise<CaseGraphLayout>;
-  /** `isOpen` tells whether the window that saves it is still there. */
-  saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[], isOpen?: () => boolean): Promise<void>;
+  saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[], window?: GraphWindow): Promise<void>;
   /** Whether the window that saved the layout shows it still. What an earlier run had in view says nothing. */
   isShown(id: string): boolean;
+  /** Whether the lawyer has selected the node for this conversation, and sees it still. */
+  isSelectedFor(id: string, sessionId: string): boolean;
   /** Those that are still in force. */
   grants(id: string): Promise<readonly Grant[]>;
   /** Those that the case is planned in. */

@@ -1,5 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CaseGraphChange } from '../../../common/graph-records.ts';
+import { renameWorkspace } from '../../threads/workspaces.ts';
+import { refreshState } from '../../store/rebuild.ts';
 import { caseGraph } from '../graph/open-case-graph.ts';
 import { openCaseSide } from '../testing/open-case-side.ts';
 
@@ -25,4 +27,39 @@ test('A stage that waits for its release is called as in the graph, and waits no
   await change({ op: 'archiveNode', nodeId: 'b' });
   expect(await waiting()).toBeUndefined();
   expect(published.at(-1)).toMatchObject(['onChanged', { executionPolicy: { activeStage: { id: 'a' } } }]);
+});
+
+test('A selected task is for the conversation beside the graph, as long as the graph is in view', async () => {
+  vi.stubEnv('CORVELANE_CASE_GRAPH_ENABLED', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { legal, bridge, driver, folder, application } = await openCaseSide({ graphs: caseGraph });
+  driver.addSession('case', { id: 'letter' });
+  await refreshState(application);
+  const { id } = await legal.project('case');
+  const layout = { ...(await legal.graphGetLayout(id)), selectedNodeId: id };
+  const { graph } = await bridge.forPath(folder);
+  const isFor = async (selectedFor: string | undefined, ...sessions: string[]) => {
+    await legal.graphSaveLayout(id, layout, [], selectedFor);
+    return sessions.map((session) => graph!.isSelectedFor(id, session));
+  };
+  expect(await isFor('opinion', 'opinion', 'letter')).toEqual([true, false]);
+  expect(await isFor('', 'begun by the next message', 'letter')).toEqual([true, false]);
+  expect(await isFor(undefined, 'opinion', 'letter')).toEqual([false, false]);
+});
+
+test('The last name that the lawyer gave a case holds in the graph, in its record and for the project', async () => {
+  vi.stubEnv('CORVELANE_CASE_GRAPH_ENABLED', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { legal, application } = await openCaseSide({ graphs: caseGraph });
+  const { id } = await legal.project('case');
+  const names = async () => {
+    const { name } = await legal.project('case');
+    return [name, application.state.workspaces[0]!.name, (await legal.graphNode(id, id)).revision.data.title];
+  };
+  const { commit } = await legal.graphSnapshot(id);
+  const changes = [{ op: 'updateNode', nodeId: id, data: { title: '张某诉王某 租赁纠纷' } }] as const;
+  await legal.graphChange(id, { expectedCaseCommit: commit, reason: '改名', changes });
+  expect(new Set(await names())).toEqual(new Set(['张某诉王某 租赁纠纷']));
+  await renameWorkspace(application, 'case', '租赁纠纷');
+  expect(new Set(await names())).toEqual(new Set(['租赁纠纷']));
 });

@@ -1,3 +1,5 @@
+import type { CaseGraphChangeRequest } from '../../../common/graph-records.ts';
+import { renameWorkspace } from '../../threads/workspaces.ts';
 import type { CaseGraphOperations } from '../record/case-graph.ts';
 import { type CaseRequest, type CaseSide, humanActor, publishing } from '../owners/case-side.ts';
 import type { CaseActions } from './case-action-types.ts';
@@ -7,10 +9,11 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
   const actor = () => humanActor(side.account);
   const telling = <Result>(request: CaseRequest, id: string, work: Promise<Result>) =>
     publishing(side, request, id, work);
-  const changing = async <Result>(request: CaseRequest, id: string, work: Promise<Result>) => {
+  const changing = async <Result>(request: CaseRequest, id: string, work: Promise<Result>, name?: string) => {
     const answer = await telling(request, id, work);
-    // The change is stored by now, whatever becomes of this.
+    // The change is stored by now, whatever becomes of these.
     await request.owner.policy.followStage(id, graphOf(request)).catch(console.error);
+    if (name !== undefined) await nameCase(side, request, id, name.trim()).catch(console.error);
     return answer;
   };
 
@@ -22,18 +25,50 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
     graphHistory: (request, id) => graphOf(request).history(id),
     graphDiff: (request, ...args) => graphOf(request).diff(...args),
     graphGetLayout: (request, id) => graphOf(request).layout(id),
-    graphSaveLayout: (request, id, layout, moved) =>
-      graphOf(request).saveLayout(id, layout, moved, () => !request.window.isDestroyed()),
+    graphSaveLayout(request, id, layout, moved, selectedFor) {
+      const begun = selectedFor === '' ? sessionsOf(side) : undefined;
+      return graphOf(request).saveLayout(id, layout, moved, {
+        isOpen: () => !request.window.isDestroyed(),
+        isSelectedFor: (sessionId) => (begun ? !begun.has(sessionId) : sessionId === selectedFor),
+      });
+    },
     graphGrants: (request, id) => graphOf(request).grants(id),
     graphGrant: (request, id, grant) => telling(request, id, graphOf(request).grant(id, grant, actor())),
     graphRevokeGrant: (request, id, grantId) => telling(request, id, graphOf(request).revoke(id, grantId, actor())),
-    graphChange: (request, id, change) => changing(request, id, graphOf(request).change(id, change, actor())),
+    graphChange: (request, id, change) =>
+      changing(request, id, graphOf(request).change(id, change, actor()), nameIn(change, id)),
     graphRestore: (request, id, restore) => changing(request, id, graphOf(request).restore(id, restore, actor())),
     async graphGenerateFlow(request, id, instruction) {
       graphOf(request);
       return request.owner.workflow.generateGraph(id, instruction, actor());
     },
   };
+}
+
+function nameIn({ changes }: CaseGraphChangeRequest, id: string): string | undefined {
+  return changes
+    .map((change) => (change.op === 'updateNode' && change.nodeId === id ? change.data.title : undefined))
+    .at(-1);
+}
+
+/** A case bears the name of its project, and the lawyer has given it another one in the graph. */
+async function nameCase(side: CaseSide, request: CaseRequest, id: string, name: string): Promise<void> {
+  const { application } = side;
+  const { store } = request.owner;
+  const { projectPath } = await store.get(id);
+  const project = application.state.workspaces.find(({ path }) => path === projectPath);
+  if (project && project.name !== name) await renameWorkspace(application, project.id, name);
+  if ((await store.get(id)).name === name) return;
+  await publishing(
+    side,
+    request,
+    id,
+    store.mutate(id, (matter) => void (matter.name = name)),
+  );
+}
+
+function sessionsOf({ application }: CaseSide): ReadonlySet<string> {
+  return new Set(application.state.workspaces.flatMap(({ sessions }) => sessions.map(({ id }) => id)));
 }
 
 function graphOf({ owner }: CaseRequest): CaseGraphOperations {
