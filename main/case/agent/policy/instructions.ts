@@ -15,7 +15,7 @@ export const SAVE_OR_ANSWER =
 
 /** What the rules above leave open, found out by following them through whole cases. */
 export const CASE_RULES = [
-  '文件夹“文书”放给法院、对方或客户的文书，“工作底稿”放只供律师看的分析，“材料”放从别处导入的原件。英文案件也用这三个名字。',
+  '文件夹“文书”放给法院、对方或客户的文书，“工作底稿”只供律师看（证据目录除外），“材料”放导入的原件。英文案件也用这些名字。',
   '来源标识照抄所引那一行末尾的，不要从条款号、页码或相邻的标识推算。',
   'otherFiles 和 needs-ocr、failed 的材料没有来源标识，但可能最要紧：用 read 或命令打开，扫描件先转成 PNG（放在临时文件夹）。从中得知的，在句子里写明文件名和位置，并说明须核对原件；save_result 的正文中写作 [[文件名，位置]]：文书中不印出，只供律师核对；工作底稿中印在括号里。这些事实不写进 facts。',
   '看不了的要告诉律师；扫描件可请律师在窗口中打开，按“重试”（Retry），识别后就能引用。',

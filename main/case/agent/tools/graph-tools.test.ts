@@ -66,7 +66,7 @@ test('The graph is read as it stands, and a node in windows of its text', async 
     'stage drafting',
     'task drafting-task',
   ]);
-  expect(nodes.at(-1)).toMatchObject({ body: '甲'.repeat(800), review: 'pending' });
+  expect(nodes.at(-1)).toMatchObject({ title: 'drafting task', body: '甲'.repeat(800) });
   expect(relations).toContainEqual(
     expect.objectContaining({ kind: 'contains', from: 'evidence', to: 'evidence-task' }),
   );

@@ -1,4 +1,4 @@
-import type { CaseGraphChange, CaseGraphQuery } from '../../../../common/graph-records.ts';
+import type { CaseGraphChange, CaseGraphNode, CaseGraphQuery, NodeProgress } from '../../../../common/graph-records.ts';
 import type { CaseGraphOperations } from '../../record/case-graph.ts';
 import { behindGate, type CaseTool, type CaseToolCall, type GuardedTool } from './case-tool.ts';
 import { changesForCase } from './changes-for-case.ts';
@@ -33,6 +33,7 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
   label: '读取案件办理图',
   description: [
     '读取当前案件的办理图，或一个节点周围的局部关系，并返回提交号 commit 和有效的修改授权 grants。原文段落（source）只在给出 rootNodeId 或 query 时列出。',
+    '空的和通常的不列出：待复核、未分类、尚无进度、没有授权。文件和段落的正文只在它是 rootNodeId、或由 query 的 search 或 kinds 找出时给出；事实和问题的全文在 title 中。',
     '给出 query 时在整个案件版本中按标题或正文、阶段、工作类别、执行或复核状态筛选，返回一页节点；query.total 是全部匹配数。',
     'truncated 为 true 不代表没有更多结果：用 query 的 offset 和 limit 翻页，或用 locateNodeId 定位。',
     '给出历史 commit 就读取那时的图，不会换成最新的。',
@@ -47,8 +48,17 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
     // An agent reads the whole graph before each change, and knows the passages from the papers. They come last.
     const work = input.rootNodeId || query ? snapshot.nodes : snapshot.nodes.filter(({ kind }) => kind !== 'source');
     const hasAll = !snapshot.truncated || work.length < snapshot.nodes.length;
-    const { nodes, relations, isCut } = overviewOf({ nodes: work, relations: snapshot.relations });
+    const { search, kinds } = input.query?.filters ?? {};
+    const isAsked = ({ id, kind }: CaseGraphNode) =>
+      id === input.rootNodeId ||
+      Boolean(kinds?.includes(kind)) ||
+      Boolean(search && query?.matchedNodeIds.includes(id));
+    const { nodes, relations, isCut } = overviewOf({ nodes: work, relations: snapshot.relations }, isAsked);
     const ids = new Set([snapshot.caseId, ...nodes.map(({ id }) => id)]);
+    const isBegun = ({ completed, override, blockedBy }: NodeProgress) =>
+      completed > 0 || override !== undefined || blockedBy !== undefined;
+    const progress = Object.entries(snapshot.progress).filter(([id, one]) => ids.has(id) && isBegun(one));
+    const grants = await graph.grants(caseId);
     return jsonResult({
       caseId: snapshot.caseId,
       commit: snapshot.commit,
@@ -66,8 +76,8 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
       },
       nodes,
       relations,
-      progress: Object.fromEntries(Object.entries(snapshot.progress).filter(([id]) => ids.has(id))),
-      grants: await graph.grants(caseId),
+      progress: progress.length > 0 ? Object.fromEntries(progress) : undefined,
+      grants: grants.length > 0 ? grants : undefined,
     });
   },
 };
