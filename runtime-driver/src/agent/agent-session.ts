@@ -455,7 +455,7 @@ export class AgentSession {
 }
 
 /** Why work is stopped that nobody waits for any more; any other stop only interrupts it. */
-export const GIVEN_UP = new Error('Stopped by the user.');
+export const GIVEN_UP = new Error('given up');
 
 function endOfWork({ aborted, reason }: AbortSignal, failure: Error) {
   if (aborted) return { stopReason: 'aborted' as const, ...(reason === GIVEN_UP && { isGivenUp: true as const }) };
