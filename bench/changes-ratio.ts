@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import type { CorvelaneApp } from '../common/desktop-requests.ts';
 import { median } from './median.ts';
 import { startApp } from '../tests/support/app.ts';
 import { pressWithControl, startThread } from '../tests/support/start-thread.ts';
@@ -28,7 +29,11 @@ export async function measure(): Promise<number> {
   const app = await startApp({ workspaces: [folder] });
   try {
     const page = await app.page();
-    await startThread(page, 'Changes');
+    const { workspaceId } = await startThread(page, 'Changes');
+    await page.evaluate(async (id) => {
+      const { corvelaneApp } = globalThis as unknown as { corvelaneApp: CorvelaneApp };
+      await corvelaneApp.setProjectTrust(id, true);
+    }, workspaceId);
     const shown: number[] = [];
     const bare: number[] = [];
     for (let round = 0; round <= ROUNDS; round++) {

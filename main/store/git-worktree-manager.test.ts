@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -111,6 +111,21 @@ test('what git refuses is told in its words', async () => {
     /a branch named 'corvelane\/a-.*' already exists/,
   );
   await expect(manager.refreshWorktrees({ workspaceId: 'h', path: home })).rejects.toThrow('no Git records');
+});
+
+test('a copy needs a commit, and holds nothing of a folder that was never committed', async () => {
+  const fresh = { workspaceId: 'f', path: join(home, 'fresh') };
+  await mkdir(fresh.path);
+  git(fresh.path, 'init', '-q');
+  const copyOf = (path: string) => nameWorktree(worktreeRoot, path, '');
+  await expect(manager.createWorktree(fresh, copyOf(fresh.path))).rejects.toThrow('nothing has been committed');
+  const inner = { workspaceId: 'i', path: join(project.path, '新案') };
+  await mkdir(inner.path);
+  await writeFile(join(inner.path, '合同.txt'), 'x');
+  const { path } = await manager.createWorktree(inner, copyOf(inner.path));
+  expect(basename(path)).toBe('新案');
+  expect(await readdir(path)).toEqual([]);
+  expect(await manager.papersNotInCopy(inner, path)).toEqual(['合同.txt']);
 });
 
 test('a rollback leaves neither folder nor branch, even with files in it', async () => {
