@@ -149,6 +149,32 @@ test('windows that show a moved conversation go with it, and stay where a move i
   expect([refused.selectedWorkspaceId, shown(refused)]).toEqual(['other', 'one']);
 });
 
+test('windows that show a conversation of a copy go with it when the copy is removed', async () => {
+  const { desktop, open, threads, driver } = await openDesktop();
+  const { store } = desktop;
+  driver.addWorkspace('/copy', { workspaceId: 'copy' });
+  const conversation = driver.addSession('copy', { id: 'said-there' });
+  const [worktreeId, time] = ['/copy', '2027-01-01'];
+  const entry = {
+    worktreeId,
+    path: worktreeId,
+    workspaceId: 'case',
+    displayName: 'Copy',
+    createdAt: time,
+    updatedAt: time,
+  };
+  await driver.worktrees.upsertWorktree({ ...entry, kind: 'linked', status: 'ready' });
+  vi.spyOn(store.worktreeManager, 'removeWorktree').mockResolvedValue();
+  await refreshState(store);
+  const [a, b, other] = [await open(conversation), await open(conversation), await open(threads[1])];
+  await a.app.removeWorktree({ workspaceId: 'case', worktreeId });
+  for (const { app } of [a, b]) {
+    const state = await app.getState();
+    expect([state.selectedWorkspaceId, shown(state), state.lastError]).toEqual(['case', 'said-there', undefined]);
+  }
+  expect(shown(await other.app.getState())).toBe('two');
+});
+
 test('closing a window leaves the questions open that another window shows while its request runs', async () => {
   const { desktop, open, threads, driver } = await openDesktop();
   const closing = await open(threads[0]);
