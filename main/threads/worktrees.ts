@@ -103,8 +103,9 @@ export async function filesLostWithWorktree(
 ): Promise<readonly string[]> {
   const project = requireWorkspace(store, workspaceId);
   refuseSilentFolder(store, project);
+  const entry = await store.driver.worktrees.getWorktree(worktreeId);
   // A checkout that was deleted by hand holds nothing more.
-  return existsSync(worktreeId) ? store.worktreeManager.listIgnored(worktreeId, project) : [];
+  return entry && existsSync(entry.worktreeId) ? store.worktreeManager.listIgnored(entry.worktreeId, project) : [];
 }
 
 /** The conversations of a copy, and where they go when it is removed. */
