@@ -12,17 +12,23 @@ export function rowOf<One extends Passage>(anchors: readonly One[], index: numbe
   const alone = anchors.slice(index, index + 1);
   const cell = alone[0]?.cell;
   if (!cell) return alone;
-  const isBeside = (one: One | undefined) => one?.cell?.row === cell.row;
   let start = index;
   let end = index + 1;
+  let length = alone[0]!.text.length;
+  const isBeside = (one: One | undefined): boolean => {
+    if (one?.cell?.row !== cell.row) return false;
+    length += one.text.length;
+    return length <= longestRow;
+  };
   while (isBeside(anchors[start - 1])) start--;
   while (isBeside(anchors[end])) end++;
   const row = anchors.slice(start, end);
   const isTable = row.some((one) => one.cell!.column !== cell.column);
   // Some contracts stand in a table as a whole: there each paragraph is a passage to be cited.
-  return isTable && row.reduce((length, { text }) => length + text.length, 0) <= longestRow ? row : alone;
+  return isTable && length <= longestRow ? row : alone;
 }
 
+/** A row without end is looked through no further than that. */
 const longestRow = 1500;
 
 /** The passages as one line. An empty cell has no passage, and keeps its place. */

@@ -1,4 +1,5 @@
 import { isUtf8 } from 'node:buffer';
+import { limitTime } from './limit-time.ts';
 import { readRegularFile, type RegularFile } from './regular-file.ts';
 
 /** Case folders hold texts from many years and systems: what was read in one encoding is written back in it. */
@@ -26,7 +27,8 @@ export function decodeText(bytes: Uint8Array): DecodedText | undefined {
 
 /** For files that people write for us, in whatever editor they have. Rejects when there is none. */
 export async function readText(path: string, limits?: RegularFile): Promise<string> {
-  return toText(await readRegularFile(path, limits));
+  const bytes = await readRegularFile(path, limits);
+  return limitTime(() => toText(bytes));
 }
 
 export function toText(bytes: Buffer): string {

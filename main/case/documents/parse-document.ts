@@ -3,7 +3,7 @@ import type { Anchor } from '../../../common/case.ts';
 import { anchors } from './anchors.ts';
 import { formatOf, knownFormat } from '../../../common/file-formats.ts';
 import { documentJobs } from './document-jobs.ts';
-import { refuseTooMuch } from './read-blocks.ts';
+import { refuseTooMuch } from './refuse-too-much.ts';
 import type { Block } from './block.ts';
 import { RecognitionError, type Recognise, recognisePages, type TellPage } from './recognise-pages.ts';
 import { isNothingReadable } from './recognised-text.ts';

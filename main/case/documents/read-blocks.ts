@@ -3,6 +3,8 @@ import { formatOf } from '../../../common/file-formats.ts';
 import { remarkSign } from '../../../common/pdf-text.ts';
 import type { PdfText } from './pdf.ts';
 import type { Block } from './block.ts';
+import { refuseTooMuch } from './refuse-too-much.ts';
+import { decodeText } from './utf8-text.ts';
 
 export interface ReadBlocks {
   blocks: Block[];
@@ -12,23 +14,11 @@ export interface ReadBlocks {
   pictures?: number;
 }
 
-const maxCharacters = 2_000_000;
-/** Each passage is a record of its own; more than these are no text that anybody cites. */
-const maxBlocks = 200_000;
-
 /** What a stored document says, as far as it can be read without recognising pictures. */
 export async function readBlocks(file: string): Promise<ReadBlocks> {
   const read = await readFormat(file);
   refuseTooMuch(read.blocks);
   return read;
-}
-
-export function refuseTooMuch(blocks: readonly Block[]): void {
-  // The blanks between the cells of a table are no text.
-  const characters = blocks.reduce((sum, { text }) => sum + text.replace(/ {2,}/g, ' ').length, 0);
-  if (characters > maxCharacters || blocks.length > maxBlocks) {
-    throw new Error('材料文字超过首版处理上限，请拆分后导入。');
-  }
 }
 
 async function readFormat(file: string): Promise<ReadBlocks> {
@@ -73,15 +63,4 @@ export function lineBlocks(text: string): Block[] {
     .split(/\r?\n/)
     .map((line, index) => ({ text: line, label: `第 ${index + 1} 行` }))
     .filter((block) => block.text.trim() !== '');
-}
-
-/** The text of a file in UTF-8. Anything else would come out as other words than the author's. */
-export function decodeText(bytes: Uint8Array): string {
-  try {
-    // Two bytes for each letter are no mistake in UTF-8, but no word would ever be found.
-    if (bytes.includes(0)) throw new Error('The file holds a null character.');
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch (cause) {
-    throw new Error('文本不是 UTF-8 编码，请另存为 UTF-8 后重新导入。', { cause });
-  }
 }

@@ -13,10 +13,11 @@ import { citedIn, withoutCitations } from '../../../common/cited-sentences.ts';
 import { resultBehind, sentencesAfter, startOfQuotations } from '../../../common/paper-sources.ts';
 import { rowOf } from '../../../common/table-rows.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
+import { limitTime } from '../../../runtime-driver/src/limit-time.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
 import type { LeftOut } from '../documents/patch-docx.ts';
 import { changeEach, type TextChange } from '../documents/text-change.ts';
-import { decodeText } from '../documents/read-blocks.ts';
+import { decodeText } from '../documents/utf8-text.ts';
 import { isChinese } from '../documents/result-words.ts';
 import { exists, safeName } from '../record/file-identity.ts';
 import { requireText } from '../record/required.ts';
@@ -203,7 +204,7 @@ async function replaceQuotes(
     case 'word':
       return documentJobs.patchDocx(bytes, changes, leftOut);
     case 'text':
-      return replaceInText(bytes, changes);
+      return limitTime(() => replaceInText(bytes, changes), bytes.length);
     default:
       throw new Error('此格式不能直接修改，请根据材料起草文书');
   }

@@ -213,6 +213,7 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
     '读取此文件占用的内存过多，请用相应的程序打开。',
   'This takes too long to be read here. Open it with its own program.': '读取此文件耗时过长，请用相应的程序打开。',
   'The process that reads this has ended. Try again.': '读取进程已退出，请重试。',
+  'This text takes too long to be read.': '读取此文本耗时过长。',
   'This skill takes too long to be read.': '读取此技能耗时过长。',
   'The skills and prompts in {path} are too long to be used.': '{path} 中的技能和提示词过长，无法使用。',
   'Corvelane stopped while {project} was being opened, so it was not opened again.':

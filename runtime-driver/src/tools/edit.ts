@@ -1,3 +1,4 @@
+import { limitTime } from '../limit-time.ts';
 import { readTextFile, refuseDocument, unifiedDiff, writeTextFile } from './file-change.ts';
 import { answer, fileProblem, placeInProject } from './tool.ts';
 import type { NativeTool } from './tool.ts';
@@ -40,19 +41,15 @@ export const editTool: NativeTool = {
         throw new Error(
           `${path} holds bytes that are no text, which a change would destroy. Write the changed text to a new file.`,
         );
-      const change = replacePassage(
-        current.text,
-        oldText.replaceAll('\r\n', '\n'),
-        newText.replaceAll('\r\n', '\n'),
-        all === true,
-      );
+      const [old, fresh] = [oldText, newText].map((text) => text.replaceAll('\r\n', '\n')) as [string, string];
+      const change = limitTime(() => replacePassage(current.text, old, fresh, all === true), current.text.length);
       if (typeof change === 'string') throw new Error(`${path}: ${change}`);
       writeTextFile(file, { ...current, text: change.text });
       if (context.knownTexts.has(current.text)) context.knownTexts.add(change.text);
       const where =
         change.lines.length === 1
           ? `line ${change.lines[0]}`
-          : `${change.lines.length} places (lines ${change.lines.join(', ')})`;
+          : `${change.lines.length} places (${linesNamed(change.lines)})`;
       return answer(`Changed ${path} at ${where}.`, { diff: await unifiedDiff(path, current.text, change.text) });
     } catch (error) {
       throw fileProblem(error, path);
@@ -76,9 +73,9 @@ function replacePassage(
   if (places.length === 0) places = placesOf(plain(text), plain(oldText));
   if (places.length === 0)
     return 'old_text was not found. Read the file again and copy the passage exactly as it stands there.';
-  const lines = places.map((place) => lineOf(text, place));
+  const lines = linesOf(text, places);
   if (places.length > 1 && !all) {
-    return `old_text stands there ${places.length} times (lines ${lines.join(', ')}). Add neighbouring text until it is unique, or set replace_all.`;
+    return `old_text stands there ${places.length} times (${linesNamed(lines)}). Add neighbouring text until it is unique, or set replace_all.`;
   }
   let changed = '';
   let from = 0;
@@ -95,10 +92,20 @@ function placesOf(text: string, passage: string): number[] {
   return places;
 }
 
-function lineOf(text: string, place: number): number {
+function linesOf(text: string, places: readonly number[]): number[] {
   let line = 1;
-  for (let at = text.indexOf('\n'); at >= 0 && at < place; at = text.indexOf('\n', at + 1)) line++;
-  return line;
+  let end = text.indexOf('\n');
+  return places.map((place) => {
+    for (; end >= 0 && end < place; end = text.indexOf('\n', end + 1)) line++;
+    return line;
+  });
+}
+
+const MOST_LINES = 20;
+
+function linesNamed(lines: readonly number[]): string {
+  const more = lines.length > MOST_LINES ? ' and others' : '';
+  return `lines ${lines.slice(0, MOST_LINES).join(', ')}${more}`;
 }
 
 /** One character for one, so that a place in the result is the same place in the text. */

@@ -17,6 +17,7 @@ import { readRegularFileSync } from '../regular-file.ts';
 import { documentKinds, LARGEST_TEXT } from './read.ts';
 import { decodeText, encodeText } from '../text-encoding.ts';
 import type { TextEncoding } from '../text-encoding.ts';
+import { limitTime, TooMuchWork } from '../limit-time.ts';
 import { patientlySync } from '../patiently.ts';
 
 export interface TextFile {
@@ -30,7 +31,8 @@ export interface TextFile {
 export const newTextFile: TextFile = { text: '', encoding: 'utf-8', lineEnd: '\n' };
 
 export function readTextFile(path: string, shownPath: string): TextFile {
-  const decoded = decodeText(readRegularFileSync(path, { maxBytes: LARGEST_TEXT }));
+  const bytes = readRegularFileSync(path, { maxBytes: LARGEST_TEXT });
+  const decoded = limitTime(() => decodeText(bytes), bytes.length);
   if (!decoded) throw new Error(`${shownPath} is no text file; it can't be changed as text.`);
   const isWindows = decoded.text.includes('\r\n') && !/(^|[^\r])\n/.test(decoded.text);
   return isWindows
@@ -84,16 +86,55 @@ export function refuseDocument(path: string): void {
   );
 }
 
+/** What changed, for the window. Of a text that takes too long to be compared it says nothing. */
 export async function unifiedDiff(path: string, before: string | undefined, after: string): Promise<string> {
   // Loaded with the first change: no start should wait for it.
-  const { createTwoFilesPatch, OMIT_HEADERS } = await import('diff');
-  // The names are written here, because the package writes Chinese ones as octal codes.
-  const names = `--- ${before === undefined ? '/dev/null' : path}\n+++ ${path}\n`;
-  const options = { context: 3, timeout: 300, headerOptions: OMIT_HEADERS };
-  const hunks =
-    createTwoFilesPatch(path, path, before ?? '', after, undefined, undefined, options) ??
-    wholeChange(before ?? '', after);
-  return hunks && names + hunks;
+  const { formatPatch, OMIT_HEADERS, structuredPatch } = await import('diff');
+  const [old, fresh, line] = changedPart(before ?? '', after);
+  const length = old.length + fresh.length;
+  if (length > LONGEST_COMPARED) return '';
+  const compare = () => {
+    const patch = structuredPatch(path, path, old, fresh, undefined, undefined, { context: CONTEXT, timeout: 300 });
+    if (!patch) return wholeChange(before ?? '', after);
+    for (const hunk of patch.hunks) {
+      hunk.oldStart += line;
+      hunk.newStart += line;
+    }
+    return formatPatch(patch, OMIT_HEADERS);
+  };
+  try {
+    const hunks = limitTime(compare, length);
+    // The names are written here, because the package writes Chinese ones as octal codes.
+    return hunks && `--- ${before === undefined ? '/dev/null' : path}\n+++ ${path}\n${hunks}`;
+  } catch (error) {
+    if (error instanceof TooMuchWork) return '';
+    throw error;
+  }
+}
+
+/** More nobody reads, and it would be kept with the conversation. */
+const LONGEST_COMPARED = 5_000_000;
+/** How many lines around a change are shown. */
+const CONTEXT = 3;
+/** What is alike may belong to a change all the same, where lines repeat. */
+const COMPARED = 20;
+
+/** Both texts without the lines that they begin and end with alike, and how many are left out before them. */
+function changedPart(before: string, after: string): [before: string, after: string, line: number] {
+  const least = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < least && before.charCodeAt(start) === after.charCodeAt(start)) start++;
+  for (let line = 0; line < COMPARED && start > 0; line++) start = before.lastIndexOf('\n', start - 2) + 1;
+  let end = 0;
+  while (end < least - start && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end))
+    end++;
+  for (let line = 0; line < COMPARED && end > 0; line++) {
+    const next = before.indexOf('\n', before.length - end);
+    end = next < 0 ? 0 : before.length - next - 1;
+  }
+  let line = 0;
+  for (let at = before.indexOf('\n'); at >= 0 && at < start; at = before.indexOf('\n', at + 1)) line++;
+  return [before.slice(start, before.length - end), after.slice(start, after.length - end), line];
 }
 
 /** For two long texts with little in common: working out the smallest change would take minutes. */
