@@ -26,6 +26,12 @@ test('a highlighted line reads as it was written', () => {
   expect(highlightLine(line, 'typescript')).toBe(highlightLine(line, 'typescript'));
 });
 
+test('a text that was made to keep the highlighter busy holds up no page', () => {
+  // Each of these lines takes a third of a second.
+  const lines = Array.from({ length: 300 }, (_, index) => `${'0x'.repeat(1990)}${index}!`);
+  expect(lines.map((line) => textOf(highlightLine(line, 'ini')))).toEqual(lines);
+});
+
 test.each([
   ['src/App.TSX', 'tsx'],
   ['答辩要点.md', 'md'],

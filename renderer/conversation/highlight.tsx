@@ -103,12 +103,23 @@ export function extensionToLanguage(path: string): string | undefined {
 /** A longer line is data, not something to read in colours, and takes the highlighter too long. */
 const LONGEST_HIGHLIGHTED_LINE = 4000;
 
+/** Ordinary lines take less than a millisecond. A text that was made to take ever longer goes without colours. */
+const SLOW_MS = 50;
+let restsUntil = 0;
+/** The first line of a language waits until its rules are made. */
+const begun = new Set<string>();
+
 export function highlightLine(line: string, language: string): readonly HighlightToken[] {
   if (line.length > LONGEST_HIGHLIGHTED_LINE) return [line];
   const key = `${language}\0${line}`;
   const known = lineCache.get(key);
   if (known) return known;
+  const start = performance.now();
+  if (start < restsUntil) return [line];
   const tokens = parseHljsHtml(highlighter().highlight(line, { language, ignoreIllegals: true }).value);
+  const took = performance.now() - start;
+  if (took > SLOW_MS && begun.has(language)) restsUntil = start + 20 * took;
+  begun.add(language);
   lineCache.set(key, tokens);
   return tokens;
 }

@@ -792,6 +792,7 @@ test.each([
   ['docx', bytes('<html>no package'), 'The file is damaged or incomplete.'],
   ['pdf', bytes('%PDF-1.7\n1 0 obj\n<<'), 'The file is damaged or incomplete.'],
   ['png', bytes('no picture'), "The picture can't be shown."],
+  ['txt', bytes('\n'.repeat(20_000_000)), 'The file is too complex to be shown here.'],
   ['xls', bytes('a table'), ''],
 ])('A %s file that can not be shown says why and what to do', async (format, data, reason) => {
   showFile(format, data);

@@ -1,7 +1,7 @@
 /** A line that begins or ends a piece of code, with what it says of its language. */
 const fence = /^ {0,3}`{3,}([^`\n]*)\n?$/;
 /** The beginning of a line that may become one. */
-const begun = /^(?: {0,3}`{0,2}| {0,3}`{3}.*)$/;
+const begun = /^(?: {0,3}`{0,2}| {0,3}`{3}.{0,100})$/;
 
 /**
  * Models like to put a text that they have written for somebody between the marks of code: its headings and sources

@@ -13,6 +13,16 @@ export function readableText(bytes: Uint8Array): string {
   }
 }
 
+/** The longest logs of 50 MB have half of that. */
+const MOST_LINES = 4_000_000;
+
+/** Nothing when there are too many: a file of nothing but line ends would take a hundred times its own size. */
+export function linesOf(bytes: Uint8Array): readonly string[] | undefined {
+  let count = 0;
+  for (let at = bytes.indexOf(10); at >= 0; at = bytes.indexOf(10, at + 1)) if (++count > MOST_LINES) return undefined;
+  return readableText(bytes).split(/\r?\n/);
+}
+
 /** The line that a passage stands in: passage n is the n-th line that isn't blank. */
 export function findLine(lines: readonly string[], text: string, ordinal: number | undefined): number | undefined {
   const written = [...lines.keys()].filter((index) => lines[index]!.trim() !== '');

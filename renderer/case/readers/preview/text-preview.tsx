@@ -4,20 +4,27 @@ import { followSelection, markedText } from './follow-selection.ts';
 import { keepLine } from './keep-line.ts';
 import { keepPlace, showInMiddle } from './keep-place.ts';
 import type { ViewProps } from './previewed-file.ts';
-import { findLine, readableText } from './text-lines.ts';
+import { findLine, linesOf } from './text-lines.ts';
+import { reasons, Unreadable } from './unreadable.ts';
 
 /** Only parts in view are laid out, so that a long log opens as fast as a note. */
 const linesOfPart = 200;
+const noLines: readonly string[] = [];
 
 /** A text as it is written: without tables, pictures or headings. */
 export function TextPreview({ preview, position, passage, ...host }: ViewProps) {
   const area = useRef<HTMLDivElement>(null);
-  const lines = useMemo(() => readableText(Uint8Array.fromBase64(preview.data)).split(/\r?\n/), [preview.data]);
+  const read = useMemo(() => linesOf(Uint8Array.fromBase64(preview.data)), [preview.data]);
+  const lines = read ?? noLines;
   const cited = useMemo(
     () => (passage?.text ? findLine(lines, passage.text, passage.ordinal) : undefined),
     [lines, passage],
   );
   const onPosition = useStableCallback(host.onPosition);
+  const onFailure = useStableCallback(host.onFailure);
+  useLayoutEffect(() => {
+    if (!read) onFailure(new Unreadable(reasons.tooMuch));
+  }, [read, onFailure]);
   const tellMarked = useStableCallback((selection: Selection, sheet: Node) => {
     const text = markedText(selection);
     const ordinal = text === '' ? 0 : ordinalOf(selection, sheet);
