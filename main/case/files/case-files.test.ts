@@ -34,7 +34,9 @@ import { parseDocument } from '../documents/parse-document.ts';
 import { patchDocx } from '../documents/patch-docx.ts';
 import { paragraphs } from '../documents/docx-text.ts';
 import { MatterStore } from '../record/matter-store.ts';
+import { reader } from '../record/read-again.ts';
 import { ScanNotice } from './scan-folder.ts';
+import { makePdf } from '../testing/make-pdf.ts';
 import { openCase, type OpenCase, temporaryFolder } from '../testing/open-case.ts';
 import { publishStoredVersion } from './working-copies.ts';
 
@@ -90,6 +92,12 @@ test('The register follows what people do in the folder, and the history tells i
   expect(log.trim().split('\n')).toHaveLength(3);
 });
 
+/** Nobody waits for it but tests. */
+async function readAgain(store: MatterStore, id: string) {
+  await vi.waitFor(async () => expect((await store.get(id)).reader).toBe(reader), 60_000);
+  return store.get(id);
+}
+
 test('Papers that an earlier reader has read get what it left out, unless citations would move', async () => {
   const { id, files, folder, store, file } = await openCase();
   const agreement = '01 Tenancy agreement 1 Sept 2023.docx';
@@ -115,7 +123,8 @@ test('Papers that an earlier reader has read get what it left out, unless citati
     savers.push(store.actor?.kind);
     return MatterStore.prototype.persist.call(store, matter);
   });
-  const { documents } = await store.withActor({ kind: 'human', id: 'lawyer' }, () => files.sync(id));
+  await store.withActor({ kind: 'human', id: 'lawyer' }, () => files.sync(id));
+  const { documents } = await readAgain(store, id);
   // Who opens the case has changed none of its papers.
   expect(new Set(savers)).toEqual(new Set(['system']));
   expect(documents[1]).toEqual(read.documents[1]);
@@ -153,10 +162,43 @@ test('A scan of which only a refusal was kept can be recognised again, and what 
       Object.assign(document, { status: 'ready', error: undefined, anchors: [anchor] });
     }
   });
-  const { documents } = await files.sync(id);
-  for (const { id, status, anchors } of documents) {
-    expect([status, anchors.length]).toEqual([id === documentId ? 'needs-ocr' : 'ready', 1]);
+  await files.sync(id);
+  for (const { id: document, status, anchors } of (await readAgain(store, id)).documents) {
+    expect([status, anchors.length]).toEqual([document === documentId ? 'needs-ocr' : 'ready', 1]);
   }
+});
+
+test('PDFs of an existing case are read again while it is used, and no citation moves', async () => {
+  const { id, files, folder, store, published } = await openCase();
+  const text = '毕节市小河村的租金 2006 元，每月第一日支付。';
+  const before = {
+    words: '毕节市小小河村的租 金 2 006 元，每月第一日支付。',
+    order: '每月第一日支付。毕节市小河村的租金 2006 元，',
+    none: '',
+  };
+  for (const name of Object.keys(before)) await writeFile(join(folder, `${name}.pdf`), makePdf([[text, name]]));
+  const { documents } = await files.sync(id);
+  await store.mutate(id, (matter) => {
+    matter.reader = 5;
+    for (const document of matter.documents) {
+      const known = before[document.name.replace('.pdf', '') as keyof typeof before];
+      const anchors = document.anchors.map((anchor) => ({
+        ...anchor,
+        text: `${known}\n${document.name.slice(0, -4)}`,
+      }));
+      if (known) Object.assign(document, { anchors });
+      else Object.assign(document, { status: 'needs-ocr', error: '1 页需要识别', anchors: [] });
+    }
+  });
+  await files.sync(id);
+  const read = (await readAgain(store, id)).documents;
+  const texts = documents.map(({ name, anchors }) =>
+    name === 'order.pdf' ? `${before.order}\norder` : anchors[0]!.text,
+  );
+  expect(read.map(({ status, error, anchors }) => [status, error, anchors[0]?.text])).toEqual(
+    texts.map((text) => ['ready', undefined, text]),
+  );
+  expect(published.at(-1)!.documents).toEqual(read);
 });
 
 test.each<[string, (opened: OpenCase) => Promise<unknown>]>([

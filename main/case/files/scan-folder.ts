@@ -62,7 +62,7 @@ export async function scan(files: FilesContext, id: string): Promise<Matter> {
   // Whoever looks at the folder has made none of these changes, nor written a draft that waited.
   const asSystem = <Result>(work: () => Result) => store.withActor(systemActor(store, 'case-folder'), work);
   await asSystem(async () => followFolder(store, await store.get(id)));
-  await asSystem(() => readAgain(store, id));
+  asSystem(() => readAgain(store, id, files.publish)).catch(console.error);
   await asSystem(() => readInterrupted(store, id));
   const documents = await registerDocuments(files, id);
   const root = documents.matter.projectPath;

@@ -1,13 +1,13 @@
 import type { Anchor, DocumentRecord } from '../../../common/case.ts';
 import { lowerNumbers } from '../../../common/raised-numbers.ts';
 import { applyOutcome, type ParseOutcome, parseOutcome } from './case-documents.ts';
-import type { CaseRecords } from './case-records.ts';
+import type { CaseRecords, ReportMatter } from './case-records.ts';
 import { readingWasEnded } from '../documents/document-jobs.ts';
 import { parseDocument } from '../documents/parse-document.ts';
 import { isNothingReadable } from '../documents/recognised-text.ts';
 
 /** To be raised when papers are read better than before: then those that it concerns are read again, once in every case. */
-export const reader = 5;
+export const reader = 6;
 
 /** Once in every run: a paper may itself be what ends the process. */
 const triedAgain = new Set<string>();
@@ -35,26 +35,50 @@ export async function readInterrupted(store: CaseRecords, id: string): Promise<v
   });
 }
 
-/** Papers that an earlier reader has read get what this one would have made of them. */
-export async function readAgain(store: CaseRecords, id: string): Promise<void> {
-  const matter = await store.get(id);
-  const { reader: before = 0 } = matter;
-  if (before >= reader) return;
-  const fresh = new Map<string, Partial<ParseOutcome>>();
-  const read = async (document: DocumentRecord) => {
-    if (document.status !== 'ready') return;
-    const isRefused = isOnlyRefusal(document);
-    if (!isRefused && document.format !== 'docx') return;
-    const { anchors, ...rest } = await parseOutcome(() => parseDocument(store.originalPath(id, document), document.id));
-    // What was cited of a refusal keeps its place: there the text will stand.
-    if (isRefused) fresh.set(document.id, rest);
-    else if (keepsPlaces(anchors, document.anchors)) fresh.set(document.id, { ...rest, anchors });
-  };
-  await Promise.all(matter.documents.map(read));
-  await store.mutate(id, (matter) => {
-    for (const document of matter.documents) Object.assign(document, fresh.get(document.id));
-    matter.reader = reader;
-  });
+/** The cases whose papers are being read again. */
+const readingAgain = new Set<string>();
+
+/**
+ * Papers that an earlier reader has read, or couldn't read, get what this one makes of them. That may take minutes, in which
+ * the case is worked with as it is: nobody waits for it, and papers that come meanwhile are read at once.
+ */
+export async function readAgain(store: CaseRecords, id: string, report: ReportMatter): Promise<void> {
+  const { documents, reader: before = 0 } = await store.get(id);
+  if (before >= reader || readingAgain.has(id)) return;
+  readingAgain.add(id);
+  try {
+    const fresh = new Map<string, ParseOutcome>();
+    for (const document of documents) {
+      const outcome = await readBetter(store, id, document);
+      if (outcome) fresh.set(document.id, outcome);
+    }
+    const statusOf = new Map(documents.map(({ id, status }) => [id, status]));
+    const matter = await store.mutate(id, (matter) => {
+      for (const document of matter.documents) {
+        const outcome = fresh.get(document.id);
+        // The lawyer may have had it read meanwhile.
+        if (outcome && document.status === statusOf.get(document.id)) applyOutcome(document, outcome);
+      }
+      matter.reader = reader;
+    });
+    report(matter);
+  } finally {
+    readingAgain.delete(id);
+  }
+}
+
+/** Nothing for a paper that keeps the text it has. */
+async function readBetter(store: CaseRecords, id: string, document: DocumentRecord): Promise<ParseOutcome | undefined> {
+  const { status, format, anchors: known } = document;
+  const isRefused = status === 'ready' && isOnlyRefusal(document);
+  const isUnread = format === 'pdf' && (status === 'needs-ocr' || status === 'failed');
+  const isRead = status === 'ready' && (format === 'docx' || format === 'pdf');
+  if (!isRefused && !isUnread && !isRead) return undefined;
+  const outcome = await parseOutcome(() => parseDocument(store.originalPath(id, document), document.id));
+  // What was cited of a refusal keeps its place: there the text will stand.
+  if (isRefused) return { ...outcome, anchors: known };
+  const isBetter = isUnread ? outcome.status === 'ready' : keepsPlaces(outcome.anchors, known);
+  return isBetter ? outcome : undefined;
 }
 
 /** A model that wouldn't read a scan was once taken at its word. The lawyer can have such a paper recognised again. */
@@ -68,10 +92,14 @@ function isOnlyRefusal({ anchors }: DocumentRecord): boolean {
  */
 function keepsPlaces(fresh: readonly Anchor[], known: readonly Anchor[]): boolean {
   return known.every((passage, index) => {
-    const [text, now] = [passage, fresh[index]].map((one) => one && lowerNumbers(one.text));
+    const [text, now] = [passage, fresh[index]].map((one) => one && signsOf(one.text));
     return now !== undefined && (text === now || hasAllOf(now, text!) || hasAllOf(text!, now));
   });
 }
+
+/** In a PDF no sign may stand for a blank, and a number for a letter without a name. */
+// oxlint-disable-next-line no-control-regex -- these are such numbers
+const signsOf = (text: string) => lowerNumbers(text).replace(/[\s\0-\x1f\ufffd]+/g, '');
 
 /** Whether a text has the signs of another one in their order, and some besides. */
 function hasAllOf(text: string, other: string): boolean {
