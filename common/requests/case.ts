@@ -58,6 +58,14 @@ const accountAction = <Ask>(most?: number): CaseRequest<Ask> => ({ ...reply(most
 const reading = <Ask>(most?: number): CaseRequest<Ask> => ({ ...reply(most), access: 'reading' });
 const writing = <Ask>(most?: number): CaseRequest<Ask> => ({ ...reply(most), access: 'writing' });
 
+/** What a node of the graph was selected for. */
+export interface SelectionMade {
+  /** Empty where the next message begins one. */
+  readonly conversation: string;
+  /** In milliseconds: each choice holds once, also when it falls on the same node again. */
+  readonly at: number;
+}
+
 /** Every request a page can make about cases. The first argument is the case's id unless it says otherwise. */
 export const caseRequests = {
   /** `passage` is the id of the one in which the quotation was marked: its words may stand in others, too. */
@@ -95,12 +103,9 @@ export const caseRequests = {
   graphDiff: reading<(id: string, from: number, to: number) => CaseGraphDiff>(),
   graphRestore: writing<(id: string, request: CaseGraphRestoreRequest) => CaseGraphSnapshot>(),
   graphGetLayout: reading<(id: string) => CaseGraphLayout>(),
-  /**
-   * With `moved`, the places of all other cards stay as they are stored. `selectedFor` is the conversation that the selection
-   * was made for, an empty text one that is still to begin; it is absent while the graph isn't in view.
-   */
+  /** With `moved`, the places of all other cards stay as they are stored. `made` is absent while the graph isn't in view. */
   graphSaveLayout:
-    writing<(id: string, layout: CaseGraphLayout, moved?: readonly string[], selectedFor?: string) => void>(),
+    writing<(id: string, layout: CaseGraphLayout, moved?: readonly string[], made?: SelectionMade) => void>(),
   /** Those that are still in force. */
   graphGrants: reading<(id: string) => readonly Grant[]>(),
   graphGrant: writing<(id: string, request: CaseGraphGrantRequest) => Grant>(),

@@ -27,7 +27,7 @@ function saveWaiting(panel: GraphPanel): void {
   const { positions } = waiting;
   // Another window of the case may have moved the other cards meanwhile.
   const moved = Object.keys(positions).filter((id) => positions[id] !== saves.stored[id]);
-  legal.graphSaveLayout(matterId, layout, moved, panel.host.active ? panel.selectedFor : undefined).then(
+  legal.graphSaveLayout(matterId, layout, moved, panel.host.active ? panel.selection : undefined).then(
     () => {
       if (isCurrent()) saves.stored = positions;
       goOn();

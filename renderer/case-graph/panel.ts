@@ -9,7 +9,7 @@ import type {
   Grant,
   GraphNodeKind,
 } from '../../common/graph-records.ts';
-import type { LegalApp } from '../../common/requests/case.ts';
+import type { LegalApp, SelectionMade } from '../../common/requests/case.ts';
 import type { OpenNodeOptions } from '../case/case-resource.ts';
 import { nodeTitle } from '../case/node-title.ts';
 import type { Translate } from '../ui/i18n.tsx';
@@ -143,8 +143,8 @@ export function createPanel(legal: LegalApp, matterId: string, firstHost: PanelH
       const seen = { ...counts };
       return () => watched.every((guard) => counts[guard] === seen[guard]);
     },
-    /** The conversation that the selection was made for. What was selected at an earlier visit was for none of now. */
-    selectedFor: undefined as string | undefined,
+    /** What the selection was made for. One of an earlier visit is for no message of now. */
+    selection: undefined as SelectionMade | undefined,
     /** What `refresh` and `persistView` have under way. */
     refreshes: {} as { running?: Promise<void> | undefined; waiting?: Promise<void> | undefined },
     saves: { isRunning: false, stored: {} } as {

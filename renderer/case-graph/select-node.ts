@@ -11,16 +11,17 @@ type Selection = Pick<
   'selectedNodeId' | 'selectedNodeRevisionId' | 'selectedCaseCommit' | 'selectedReadonly'
 >;
 
-/** The selected node goes with the next message, and with those that follow it in the same conversation. */
-export function selectForConversation(panel: GraphPanel): void {
-  panel.selectedFor = panel.host.conversation;
+/** The selected node goes with the next message of the conversation that is open now. */
+export function selectForMessage(panel: GraphPanel): void {
+  panel.selection = { conversation: panel.host.conversation, at: Date.now() };
   persistView(panel, panel.now().layout);
 }
 
 /** Agents are told what the lawyer has selected, for which conversation, and whether it is in view. */
 export function tellSelection(panel: GraphPanel): void {
   // The conversation that it was selected for has begun.
-  if (panel.selectedFor === '') panel.selectedFor = panel.host.conversation;
+  const { selection, host } = panel;
+  if (selection?.conversation === '') panel.selection = { ...selection, conversation: host.conversation };
   // Before the stored layout is read, an empty one would take its place.
   if (panel.now().head) persistView(panel, panel.now().layout);
 }
@@ -49,7 +50,7 @@ export function selectNode(panel: GraphPanel, nodeId?: string, revisionId?: stri
   const state = panel.now();
   const commit = state.historical?.commit;
   const selectedReadonly = isReadonly(state);
-  panel.selectedFor = panel.host.conversation;
+  panel.selection = { conversation: panel.host.conversation, at: Date.now() };
   persistSelection(panel, {
     selectedNodeId: nodeId,
     selectedNodeRevisionId: revisionId ?? nodeIn(state.snapshot, nodeId)?.revision.id,

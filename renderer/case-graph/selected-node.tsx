@@ -7,7 +7,7 @@ import { changeNode, runAction } from './changes.ts';
 import { saveLayout, showLayout, toggleCollapsed, toggled } from './layout.ts';
 import { NodeDetails, type NodeDetailsProps } from './node-details.tsx';
 import { type GraphPanel, isReadonly, openEditor, type PanelState } from './panel.ts';
-import { selectForConversation, selectNode } from './select-node.ts';
+import { selectForMessage, selectNode } from './select-node.ts';
 
 interface SelectedNodeProps {
   ref: Ref<HTMLElement>;
@@ -78,7 +78,7 @@ export function SelectedNode({ ref, panel, state, node, grants, isBusy, host }: 
         onChange={changeThis}
         onGrant={(scope) => grantHere(panel, scope)}
         onPrompt={() => {
-          selectForConversation(panel);
+          selectForMessage(panel);
           host.onPrompt(delegatePrompt(panel, node));
         }}
         onExpand={toggleEvidence}

@@ -9,7 +9,7 @@ import { isReadingTool, refusalText, type ToolOrigin } from '../agent/policy/exe
 import type { CaseToolContext } from '../agent/tools/tool-context.ts';
 import { withoutCutCitation } from '../agent/written-citations.ts';
 import { checkCitations } from './check-citations.ts';
-import { type GraphView, readGraphView } from './graph-view.ts';
+import { endSelection, type GraphView, readGraphView } from './graph-view.ts';
 import { linkCaseFiles } from './link-case-files.ts';
 import { promptWithCase, promptWithoutCase } from './system-prompt.ts';
 
@@ -153,13 +153,14 @@ export class CaseThread {
   }
 
   async endTurn(isCancelled = this.isCancelled()): Promise<void> {
-    const { project, organizationTaskId: taskId, written } = this.turn;
+    const { project, graphView, organizationTaskId: taskId, written } = this.turn;
     this.turn.isOver = true;
     this.release();
     // Each open thread would keep the whole case as it stood at its last question.
     this.turn = newTurn();
     if (!project) return;
     const { files, snapshot } = project;
+    if (graphView && !isCancelled) await endSelection(project, graphView).catch(console.error);
     try {
       if (written.size > 0) await files.syncAnyway(snapshot.id);
     } finally {

@@ -8,6 +8,8 @@ export interface GraphView {
   isReadonly: boolean;
   caseCommit?: number;
   selectedNode?: { nodeId: string; revisionId?: string };
+  /** The choice by which it was selected. */
+  selection?: number;
   /** What the model is told of it. */
   description: object;
 }
@@ -36,8 +38,11 @@ export async function readGraphView(project: ProjectCaseContext, sessionId: stri
     view.isReadonly = isPast;
     if (isPast && layout.selectedCaseCommit !== undefined) view.caseCommit = layout.selectedCaseCommit;
     const { selectedNodeId: nodeId, selectedNodeRevisionId: revisionId } = layout;
-    if (nodeId !== undefined && graph.isSelectedFor(snapshot.id, sessionId))
+    const selection = graph.selectionFor(snapshot.id, sessionId);
+    if (selection !== undefined) view.selection = selection;
+    if (nodeId !== undefined && (isPast || selection !== undefined)) {
       view.selectedNode = { nodeId, ...(isPast && revisionId !== undefined && { revisionId }) };
+    }
     const stages = await stagesToEnter(graph, snapshot.id, await policy.policyOf(snapshot.id));
     view.description = {
       ...capability,
@@ -58,6 +63,20 @@ export async function readGraphView(project: ProjectCaseContext, sessionId: stri
     };
   }
   return view;
+}
+
+/**
+ * What was selected held for the message that has been worked on. Where its stage waits for the lawyer, the work goes on with
+ * the next one.
+ */
+export async function endSelection(
+  { graph, snapshot: { id }, policy }: ProjectCaseContext,
+  { selectedNode, selection }: GraphView,
+): Promise<void> {
+  if (!graph || !selectedNode || selection === undefined) return;
+  const [stage] = await graph.stagesTouched(id, [selectedNode.nodeId]);
+  const { pendingStage } = await policy.policyOf(id);
+  if (!stage || stage.id !== pendingStage?.id) graph.endSelection(id, selection);
 }
 
 async function describeNode(

@@ -54,6 +54,8 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
   private readonly loading = new Map<string, Promise<StoredCase>>();
   /** The window that last told how it shows a case's graph, by case. */
   private readonly windows = new Map<string, GraphWindow>();
+  /** The last choice of a node that has been worked on, by case. */
+  private readonly ended = new Map<string, number>();
   private isClosed = false;
   private closing: Promise<void> | undefined;
 
@@ -195,7 +197,7 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     id: string,
     layout: CaseGraphLayout,
     moved?: readonly string[],
-    window: GraphWindow = { isOpen: () => true, isSelectedFor: () => true },
+    window: GraphWindow = { isOpen: () => true, selectionFor: () => undefined },
   ): Promise<void> {
     checkLayout(layout, (await this.state(id)).graph);
     const shown = moved ? withMoved(await this.layout(id), layout, moved) : layout;
@@ -207,8 +209,13 @@ export class CaseGraphService implements CaseGraphOperations, GraphContext {
     return this.windows.get(id)?.isOpen() ?? false;
   }
 
-  isSelectedFor(id: string, sessionId: string): boolean {
-    return this.isShown(id) && this.windows.get(id)!.isSelectedFor(sessionId);
+  selectionFor(id: string, sessionId: string): number | undefined {
+    const selection = this.isShown(id) ? this.windows.get(id)!.selectionFor(sessionId) : undefined;
+    return selection === this.ended.get(id) ? undefined : selection;
+  }
+
+  endSelection(id: string, selection: number): void {
+    this.ended.set(id, selection);
   }
 
   recordFileHistory(id: string, change: FileHistoryChange): Promise<number> {

@@ -137,7 +137,7 @@ test('Cards stay where each of two windows has put them, and a closed window sho
   expect(await graph.layout(id)).toMatchObject({ positions: { task: place, fact: place }, collapsed: ['stage'] });
 
   let isOpen = true;
-  await graph.saveLayout(id, opened, [], { isOpen: () => isOpen, isSelectedFor: () => true });
+  await graph.saveLayout(id, opened, [], { isOpen: () => isOpen, selectionFor: () => undefined });
   expect(graph.isShown(id)).toBe(true);
   isOpen = false;
   expect(graph.isShown(id)).toBe(false);

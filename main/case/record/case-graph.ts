@@ -49,7 +49,8 @@ export interface FileHistoryChange {
 /** The window that shows a graph. */
 export interface GraphWindow {
   isOpen(): boolean;
-  isSelectedFor(sessionId: string): boolean;
+  /** See `CaseGraphOperations.selectionFor`. */
+  selectionFor(sessionId: string): number | undefined;
 }
 
 /** What windows and agents ask of an owner's case graph. The first argument is the case's id. */
@@ -68,8 +69,10 @@ export interface CaseGraphOperations extends CaseGraph {
   saveLayout(id: string, layout: CaseGraphLayout, moved?: readonly string[], window?: GraphWindow): Promise<void>;
   /** Whether the window that saved the layout shows it still. What an earlier run had in view says nothing. */
   isShown(id: string): boolean;
-  /** Whether the lawyer has selected the node for this conversation, and sees it still. */
-  isSelectedFor(id: string, sessionId: string): boolean;
+  /** The choice that the lawyer has made for the next message of this conversation, as long as it is in view. */
+  selectionFor(id: string, sessionId: string): number | undefined;
+  /** What was asked about it is done: it says nothing about the messages that follow. */
+  endSelection(id: string, selection: number): void;
   /** Those that are still in force. */
   grants(id: string): Promise<readonly Grant[]>;
   /** Those that the case is planned in. */

@@ -29,7 +29,7 @@ test('A stage that waits for its release is called as in the graph, and waits no
   expect(published.at(-1)).toMatchObject(['onChanged', { executionPolicy: { activeStage: { id: 'a' } } }]);
 });
 
-test('A selected task is for the conversation beside the graph, as long as the graph is in view', async () => {
+test('A selected task is for one message of the conversation beside the graph, as long as the graph is in view', async () => {
   vi.stubEnv('CORVELANE_CASE_GRAPH_ENABLED', '1');
   onTestFinished(() => void vi.unstubAllEnvs());
   const { legal, bridge, driver, folder, application } = await openCaseSide({ graphs: caseGraph });
@@ -38,13 +38,17 @@ test('A selected task is for the conversation beside the graph, as long as the g
   const { id } = await legal.project('case');
   const layout = { ...(await legal.graphGetLayout(id)), selectedNodeId: id };
   const { graph } = await bridge.forPath(folder);
-  const isFor = async (selectedFor: string | undefined, ...sessions: string[]) => {
-    await legal.graphSaveLayout(id, layout, [], selectedFor);
-    return sessions.map((session) => graph!.isSelectedFor(id, session));
+  const selectedFor = async (conversation: string | undefined, ...sessions: string[]) => {
+    const made = conversation === undefined ? undefined : { conversation, at: 1 };
+    await legal.graphSaveLayout(id, layout, [], made);
+    return sessions.map((session) => graph!.selectionFor(id, session));
   };
-  expect(await isFor('opinion', 'opinion', 'letter')).toEqual([true, false]);
-  expect(await isFor('', 'begun by the next message', 'letter')).toEqual([true, false]);
-  expect(await isFor(undefined, 'opinion', 'letter')).toEqual([false, false]);
+  expect(await selectedFor('opinion', 'opinion', 'letter')).toEqual([1, undefined]);
+  expect(await selectedFor('', 'begun by the next message', 'letter')).toEqual([1, undefined]);
+  expect(await selectedFor(undefined, 'opinion', 'letter')).toEqual([undefined, undefined]);
+  // Moving a card afterwards is no new choice.
+  graph!.endSelection(id, 1);
+  expect(await selectedFor('opinion', 'opinion')).toEqual([undefined]);
 });
 
 test('The last name that the lawyer gave a case holds in the graph, in its record and for the project', async () => {

@@ -25,11 +25,13 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
     graphHistory: (request, id) => graphOf(request).history(id),
     graphDiff: (request, ...args) => graphOf(request).diff(...args),
     graphGetLayout: (request, id) => graphOf(request).layout(id),
-    graphSaveLayout(request, id, layout, moved, selectedFor) {
-      const begun = selectedFor === '' ? sessionsOf(side) : undefined;
+    graphSaveLayout(request, id, layout, moved, made) {
+      const begun = sessionsOf(side);
+      const isMeant = (sessionId: string) =>
+        made?.conversation === '' ? !begun.has(sessionId) : sessionId === made?.conversation;
       return graphOf(request).saveLayout(id, layout, moved, {
         isOpen: () => !request.window.isDestroyed(),
-        isSelectedFor: (sessionId) => (begun ? !begun.has(sessionId) : sessionId === selectedFor),
+        selectionFor: (sessionId) => (isMeant(sessionId) ? made?.at : undefined),
       });
     },
     graphGrants: (request, id) => graphOf(request).grants(id),

@@ -33,7 +33,7 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
   label: '读取案件办理图',
   description: [
     '读取当前案件的办理图，或一个节点周围的局部关系，并返回提交号 commit 和有效的修改授权 grants。原文段落（source）只在给出 rootNodeId 或 query 时列出。',
-    '空的和通常的不列出：待复核、未分类、尚无进度、没有授权。文件和段落的正文只在它是 rootNodeId、或由 query 的 search 或 kinds 找出时给出；事实和问题的全文在 title 中。',
+    '空的和通常的不列出：直接属于案件、待复核、未分类、尚无进度、没有授权。文件和段落的正文只在它是 rootNodeId、或由 query 的 search 或 kinds 找出时给出；事实和问题的全文在 title 中。',
     '给出 query 时在整个案件版本中按标题或正文、阶段、工作类别、执行或复核状态筛选，返回一页节点；query.total 是全部匹配数。',
     'truncated 为 true 不代表没有更多结果：用 query 的 offset 和 limit 翻页，或用 locateNodeId 定位。',
     '给出历史 commit 就读取那时的图，不会换成最新的。',
@@ -53,7 +53,9 @@ const readGraphTool: CaseTool<{ rootNodeId?: string; commit?: number; query?: Ca
       id === input.rootNodeId ||
       Boolean(kinds?.includes(kind)) ||
       Boolean(search && query?.matchedNodeIds.includes(id));
-    const { nodes, relations, isCut } = overviewOf({ nodes: work, relations: snapshot.relations }, isAsked);
+    // All that lies nowhere else lies in the case itself.
+    const joining = snapshot.relations.filter(({ kind, from }) => kind !== 'contains' || from !== snapshot.caseId);
+    const { nodes, relations, isCut } = overviewOf({ nodes: work, relations: joining }, isAsked);
     const ids = new Set([snapshot.caseId, ...nodes.map(({ id }) => id)]);
     const isBegun = ({ completed, override, blockedBy }: NodeProgress) =>
       completed > 0 || override !== undefined || blockedBy !== undefined;
