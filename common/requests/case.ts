@@ -111,6 +111,8 @@ export const caseRequests = {
   graphGrant: writing<(id: string, request: CaseGraphGrantRequest) => Grant>(),
   graphRevokeGrant: writing<(id: string, grantId: string) => void>(),
   graphGenerateFlow: writing<(id: string, instruction: string) => CaseGraphSnapshot>(),
+  /** Stops what a model does on the case by itself, such as a plan. */
+  cancel: writing<(id: string) => Matter>(),
   getGraphActivationStatus: accountAction<() => GraphActivationStatus>(0),
   enableCaseGraph: accountAction<() => GraphActivationStatus>(0),
   restartForGraphActivation: accountAction<() => void>(0),
@@ -151,7 +153,6 @@ export const caseRequests = {
   source: reading<(id: string, anchorId: string) => SourcePreview>(),
   saveArtifact: writing<(id: string, artifactId: string, body: string, reviewed: boolean) => Matter>(),
   run: writing<(id: string, kind: 'analyze' | 'draft', instruction: string) => Matter>(),
-  cancel: writing<(id: string) => Matter>(),
   rewrite: writing<(id: string, artifactId: string, start: number, end: number, instruction: string) => Matter>(),
 };
 
