@@ -5,6 +5,8 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { Matter } from '../../../common/case.ts';
 import type { OrchestrationChild } from '../../../common/orchestration.ts';
 import type { ExtensionContext, ExtensionHooks, ToolDefinition } from '../../../runtime-driver/src/types.ts';
+import type { CaseGraphChange } from '../../../common/graph-records.ts';
+import { caseGraph } from '../graph/open-case-graph.ts';
 import { CaseFiles } from '../files/case-files.ts';
 import type { ProjectCaseContext } from '../owners/owner-context.ts';
 import { setProjectTrust } from '../../store/configuration.ts';
@@ -15,8 +17,8 @@ import { promptWithCase } from './system-prompt.ts';
 import { createLegalThreadExtension } from './thread-extension.ts';
 
 /** A thread of the project "case", as the runtime driver leads it. */
-async function openThread() {
-  const side = await openCaseSide();
+async function openThread(options: Parameters<typeof openCaseSide>[0] = {}) {
+  const side = await openCaseSide(options);
   const hooks: Partial<ExtensionHooks> = {};
   let active = ['read', 'case_graph_read'];
   const controller = new AbortController();
@@ -174,6 +176,37 @@ test('A prompt tells of each file once, whatever it went through, and of what no
   const later = await begin();
   const { documents, removed } = JSON.parse(later.slice(later.lastIndexOf('\n'))) as Record<string, unknown[]>;
   expect([documents!.length, removed]).toEqual([1, ['意见.txt']]);
+});
+
+test('A task that is selected goes with one message, and on with the next where its stage had to be released', async () => {
+  vi.stubEnv('CORVELANE_CASE_GRAPH_ENABLED', '1');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { legal, begin, end, call } = await openThread({ graphs: caseGraph });
+  const { id } = await legal.project('case');
+  const changes = ['阅卷', '起诉'].flatMap((title): CaseGraphChange[] => [
+    { op: 'createNode', id: title, kind: 'stage', data: { title } },
+    { op: 'createNode', id: `${title}的任务`, kind: 'task', parentId: title, data: { title: `${title}的任务` } },
+  ]);
+  await legal.graphChange(id, { expectedCaseCommit: 0, reason: '计划', changes });
+  await legal.setExecutionPolicy(id, { mode: 'collaborative', commandPermission: 'any' });
+  const select = async (selectedNodeId: string, at: number) =>
+    legal.graphSaveLayout(id, { ...(await legal.graphGetLayout(id)), selectedNodeId }, [], {
+      conversation: 'thread',
+      at,
+    });
+  /** What is selected in the next turn, which enters a stage. */
+  const turn = async (stageId: string) => {
+    const told = /"selectedNode":\{"id":"([^"]+)"/.exec(await begin())?.[1];
+    await call('case_stage_enter', { stageId, title: stageId });
+    await end();
+    return told;
+  };
+  await select('阅卷的任务', 1);
+  expect([await turn('阅卷'), await turn('阅卷')]).toEqual(['阅卷的任务', undefined]);
+  await select('起诉的任务', 2);
+  expect(await turn('起诉')).toBe('起诉的任务');
+  await legal.approveExecutionStage(id, '起诉');
+  expect([await turn('起诉'), await turn('起诉')]).toEqual(['起诉的任务', undefined]);
 });
 
 test('A draft that the lawyer has deleted is none that the agent could go on with', async () => {

@@ -1,3 +1,4 @@
+import type { Matter } from '../../../common/case.ts';
 import type { CaseGraphChangeRequest } from '../../../common/graph-records.ts';
 import { renameWorkspace } from '../../threads/workspaces.ts';
 import type { CaseGraphOperations } from '../record/case-graph.ts';
@@ -9,11 +10,19 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
   const actor = () => humanActor(side.account);
   const telling = <Result>(request: CaseRequest, id: string, work: Promise<Result>) =>
     publishing(side, request, id, work);
-  const changing = async <Result>(request: CaseRequest, id: string, work: Promise<Result>, name?: string) => {
+  /** `nameOf` tells which name the lawyer has given to the case by that, if any. */
+  const changing = async <Result>(
+    request: CaseRequest,
+    id: string,
+    work: Promise<Result>,
+    nameOf: (matter: Matter) => string | undefined,
+  ) => {
     const answer = await telling(request, id, work);
+    const { policy, store } = request.owner;
     // The change is stored by now, whatever becomes of these.
-    await request.owner.policy.followStage(id, graphOf(request)).catch(console.error);
-    if (name !== undefined) await nameCase(side, request, id, name.trim()).catch(console.error);
+    await policy.followStage(id, graphOf(request)).catch(console.error);
+    const name = nameOf(await store.get(id));
+    if (name !== undefined) await nameCase(side, request, id, name).catch(console.error);
     return answer;
   };
 
@@ -38,8 +47,11 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
     graphGrant: (request, id, grant) => telling(request, id, graphOf(request).grant(id, grant, actor())),
     graphRevokeGrant: (request, id, grantId) => telling(request, id, graphOf(request).revoke(id, grantId, actor())),
     graphChange: (request, id, change) =>
-      changing(request, id, graphOf(request).change(id, change, actor()), nameIn(change, id)),
-    graphRestore: (request, id, restore) => changing(request, id, graphOf(request).restore(id, restore, actor())),
+      changing(request, id, graphOf(request).change(id, change, actor()), () => nameIn(change, id)),
+    graphRestore: (request, id, restore) =>
+      changing(request, id, graphOf(request).restore(id, restore, actor()), ({ name }) =>
+        restore.nodeIds.includes(id) ? name : undefined,
+      ),
     async graphGenerateFlow(request, id, instruction) {
       graphOf(request);
       return request.owner.workflow.generateGraph(id, instruction, actor());
@@ -50,7 +62,8 @@ export function graphActions(side: CaseSide): Pick<CaseActions, Extract<keyof Ca
 function nameIn({ changes }: CaseGraphChangeRequest, id: string): string | undefined {
   return changes
     .map((change) => (change.op === 'updateNode' && change.nodeId === id ? change.data.title : undefined))
-    .at(-1);
+    .at(-1)
+    ?.trim();
 }
 
 /** A case bears the name of its project, and the lawyer has given it another one in the graph. */
