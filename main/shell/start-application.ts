@@ -75,6 +75,8 @@ export async function startApplication(launch: Launch): Promise<void> {
   const report = (reason: unknown) => console.error('corvelane: something failed unnoticed:', reason);
   process.on('unhandledRejection', report);
   process.on('uncaughtException', report);
+  // Whoever started the program may be gone, and then each report of a failure would fail itself, without end.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
   shell.onSecondInstance(() => application && onSecondInstance(application));
   shell.onAllWindowsClosed(() => application && onWindowAllClosed(application));
   shell.onBeforeQuit((event) => application && onBeforeQuit(application, event));
