@@ -96,7 +96,7 @@ test('a stopped task says so, also when the model was never asked', async () => 
 
 test('a task asks whether its folder is trusted before git works there', async () => {
   const { server, session } = await startTask({ tools: ['bash'] }, false);
-  server.script({ pieces: [{ tool: 'bash', arguments: { command: 'git status; echo "$PYTHONSAFEPATH"' } }] });
+  server.script({ pieces: [{ tool: 'bash', arguments: { command: 'git status 2>&1; echo "$PYTHONSAFEPATH"' } }] });
   await session.prompt('What has changed?');
   expect(server.requests[1]?.messages.at(-1)?.text).toMatch(/Git is off until .*\n1$/);
 });
