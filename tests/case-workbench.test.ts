@@ -13,7 +13,7 @@ declare const corvelaneApp: CorvelaneApp;
 const searches = ['验收合格', '签收', '月底前', '催款', '来电'];
 const answer = `合同[01: 验收合格之日起 30 日内]、送货单[02: 签收日期]、聊天[04: 收到，月底前安排付款。 #2]、催款函[05: 催款函]。`;
 
-/** What each number has to show: the marked words, or for a PDF, whose passages are pages, the words quoted above it. */
+/** What each number has to show. The passages of a PDF are its pages. */
 const passages = [
   { tab: '01 设备买卖合同.docx', words: '验收合格之日起 30 日内' },
   { tab: '02 送货单 20250418.pdf', words: '签收日期' },
@@ -25,7 +25,8 @@ const passages = [
 function shownPassage() {
   const panel = document.querySelector('.document-panel:not([inert])');
   const frame = panel?.querySelector('iframe')?.contentDocument;
-  const mark = frame?.querySelector('[data-citation]') ?? panel?.querySelector('mark');
+  const marks = [...((frame ?? panel)?.querySelectorAll('[data-citation], mark') ?? [])];
+  const [mark] = marks;
   const range = document.createRange();
   if (mark && !frame) {
     range.setStart(mark.parentElement!, 0);
@@ -33,8 +34,7 @@ function shownPassage() {
   }
   return {
     tab: document.querySelector('.document-tab.is-active')?.textContent ?? '',
-    // The page of a PDF is shown once its text lies over it.
-    words: mark?.textContent ?? (panel?.querySelector('.textLayer')?.textContent && panel.textContent) ?? '',
+    words: marks.map(({ textContent }) => textContent).join(''),
     before: range.toString().slice(-60),
   };
 }

@@ -416,15 +416,17 @@ async function fileAt(address: string): Promise<string> {
   return new Uint8Array(await (await fetch(address)).arrayBuffer()).toBase64();
 }
 
-test('A PDF opens at the cited page, though a browser printed it with radicals for characters', async () => {
+test('A PDF opens at the cited page and marks its words, though a browser printed it with radicals for characters', async () => {
   const words = '附：逾期明细。二月租金 85,000 元，应付日 2 月 14 日，实付日 3 月 12 日，逾期二十六日。';
-  const cited = { anchorText: words, anchorPage: 2, anchorOrdinal: 2 };
-  const preview = showFile('pdf', await fileAt(terminationNotice), cited);
+  const passage = { anchorText: words, anchorPage: 2, anchorOrdinal: 2 };
+  const preview = showFile('pdf', await fileAt(terminationNotice), passage);
   await expect.element(page.getByText('2 / 2')).toBeVisible();
   await expect.poll(() => document.querySelector('.textLayer')?.textContent).toContain('逾期明细');
   expect(preview.onAnchorMissing).not.toHaveBeenCalled();
-  // An empty margin may lie out of sight, no word does.
   await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();
+  const cited = () => [...document.querySelectorAll('[data-citation]')].map(({ textContent }) => textContent).join('');
+  expect(cited()).toContain('二月租金 85,000 元');
+  // An empty margin may lie out of sight, no word does.
   const seen = document.querySelector('.sheet-scroll')!.getBoundingClientRect();
   for (const word of document.querySelectorAll('.textLayer span')) {
     const { left, right } = word.getBoundingClientRect();
@@ -447,10 +449,12 @@ test('A PDF opens at the cited page, though a browser printed it with radicals f
 
   await page.getByRole('button', { name: 'Previous page' }).click();
   await expect.poll(() => preview.onPageChange.mock.lastCall).toEqual([1]);
+  await expect.poll(cited).toBe('');
   // The same number is pressed once more.
-  preview.change({ ...cited, anchorRequest: {} });
+  preview.change({ ...passage, anchorRequest: {} });
   await expect.element(page.getByText('2 / 2')).toBeVisible();
-  preview.change({ ...cited, anchorText: '本页没有这些文字' });
+  await expect.poll(cited).toContain('二月租金 85,000 元');
+  preview.change({ ...passage, anchorText: '本页没有这些文字' });
   await expect.poll(() => preview.onAnchorMissing.mock.calls.length).toBeGreaterThan(0);
 });
 

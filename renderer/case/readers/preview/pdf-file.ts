@@ -121,7 +121,9 @@ export async function drawPage(document: PdfDocument, number: number, options: P
       signal.throwIfAborted();
       // Each piece is turned and stretched to its place, whatever its font.
       const items = wordsOf(signs).map((piece) => ({ ...piece, dir: 'ltr', height: 0, fontName: 'any' }));
-      const styles = { any: { fontFamily: 'sans-serif', ascent: 0.8, descent: -0.2, vertical: false } };
+      const styles = {
+        any: { fontFamily: 'sans-serif', ascent: 0.8, descent: -0.2, vertical: false },
+      };
       const textContentSource = { items, styles, lang: null };
       const layer = new pdfjs.TextLayer({ textContentSource, container, viewport });
       const stop = () => layer.cancel();

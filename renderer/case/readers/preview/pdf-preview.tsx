@@ -69,12 +69,13 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
   }
 
   const shownPage = useRef<number>(undefined);
-  const text = useRef<{ page: number; text: string }>(undefined);
+  const text = useRef<{ page: number; text: string; layer: HTMLElement }>(undefined);
   const lookForPassage = useStableCallback(() => {
     const page = passage?.page ?? number;
     const isBeyond = pdf !== undefined && page > pdf.numPages;
-    const isElsewhere = text.current?.page === page && !holdsPassage(text.current.text, passage?.text ?? '');
-    if (isBeyond || isElsewhere) host.onAnchorMissing();
+    const drawn = text.current?.page === page ? text.current : undefined;
+    if (isBeyond || (drawn && !holdsPassage(drawn.text, passage?.text ?? ''))) host.onAnchorMissing();
+    else if (drawn) markPassage(drawn.layer, passage?.text ?? '');
   });
   /** Puts a drawn page in the place of the last one. What is read stays in view, though the page is of another size. */
   const showDrawn = useStableCallback((place: HTMLElement, canvas: HTMLElement, layer: HTMLElement) => {
@@ -107,7 +108,7 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       showDrawn(place, canvas, layer);
       if (area.current) area.current.scrollLeft = left;
       setDamaged(undefined);
-      text.current = { page, text: comparable(await addText(layer)) };
+      text.current = { page, text: comparable(await addText(layer)), layer };
       const end = document.createElement('div');
       end.className = 'endOfContent';
       layer.append(end);
@@ -195,6 +196,15 @@ function keepMarkInside({ currentTarget }: { currentTarget: HTMLElement }) {
   const layer = currentTarget.querySelector('.textLayer');
   layer?.classList.add('selecting');
   window.addEventListener('pointerup', () => layer?.classList.remove('selecting'), { once: true });
+}
+
+/** A passage of a PDF is a page: its words are marked, and neither what others stamped on it nor its pictures. */
+function markPassage(layer: HTMLElement, passage: string): void {
+  const words = comparable(passage);
+  for (const span of layer.querySelectorAll('span')) {
+    const own = comparable(span.textContent);
+    span.toggleAttribute('data-citation', own !== '' && words.includes(own));
+  }
 }
 
 /**
