@@ -136,6 +136,8 @@ export const caseRequests = {
   retryDocument: writing<(id: string, documentId: string) => Matter>(),
   updateFact: writing<(id: string, factId: string, text: string, kind: FactKind) => Matter>(),
   exportArtifact: writing<(id: string, artifactId: string, format: 'docx' | 'pdf') => string | null>(),
+  /** Prints a version as the window draws it. */
+  printVersion: writing<(id: string, ref: FileRef, html: string) => string | null>(),
 
   beginBrowserLogin: accountAction<(accountId?: string) => LegalBootstrap>(),
   cancelBrowserLogin: accountAction<() => LegalBootstrap>(),

@@ -9,15 +9,15 @@ import { isOwed } from './write-owed.ts';
 export async function settleGone(store: MatterStore, id: string, { answers, gone }: Recognised): Promise<void> {
   const present = new Set(Array.from(answers.values(), ({ file }) => file?.id));
   const copies = new Map(gone.map(({ file, copy }) => [file.id, copy?.id]));
-  const isBack = ({ id, missing }: CaseFile) => missing && present.has(id);
   // What the folder is still to get isn't missed there.
+  const isBack = (matter: Matter, file: CaseFile) => file.missing && (present.has(file.id) || isOwed(matter, file));
   const isGone = (matter: Matter, file: CaseFile) => !file.missing && copies.has(file.id) && !isOwed(matter, file);
-  const { files = [], ...matter } = await store.get(id);
-  if (!files.some((file) => isBack(file) || isGone({ ...matter, files }, file))) return;
+  const matter = await store.get(id);
+  if (!matter.files?.some((file) => isBack(matter, file) || isGone(matter, file))) return;
   await store.mutate(id, (matter) => {
     const { files = [] } = matter;
     const newlyGone = files.filter((file) => isGone(matter, file));
-    for (const file of files) if (isBack(file)) delete file.missing;
+    for (const file of files) if (isBack(matter, file)) delete file.missing;
     const cited = citedDocuments(matter);
     /** The records that went on at the places of others. */
     const heirs = new Map<string | undefined, CaseFile>();

@@ -7,7 +7,7 @@ import { type CaseRequest, type CaseSide, publishing } from '../owners/case-side
 import { createDemo } from '../owners/demo-case.ts';
 import { citedSource } from './cited-source.ts';
 import { resolveConversationFile } from './conversation-file.ts';
-import { copyFile, exportArtifact, exportHandoff } from './exports.ts';
+import { copyFile, exportArtifact, exportHandoff, printVersion } from './exports.ts';
 import { graphActions } from './graph-actions.ts';
 import { importFiles, whileImporting } from './import-materials.ts';
 import { caseOfProject, linkProject, listCases, updateProject } from './project-actions.ts';
@@ -98,6 +98,7 @@ export function caseActions(side: CaseSide): CaseActions {
     copyFile: (request, ...args) => copyFile(side, request, ...args),
     exportHandoff: (request, ...args) => exportHandoff(side, request, ...args),
     exportArtifact: (request, ...args) => exportArtifact(side, request, ...args),
+    printVersion: (request, ...args) => printVersion(side, request, ...args),
 
     run: ({ owner }, id, kind, instruction) => owner.workflow.start(id, kind, instruction),
     cancel: ({ owner }, id) => owner.workflow.cancel(id),

@@ -2,7 +2,17 @@ import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { inLanguage } from '../../store/in-language.ts';
-import type { ArtifactRecord, CaseFileRole, Matter, OpenFileRef } from '../../../common/case.ts';
+import {
+  type ArtifactRecord,
+  type CaseFile,
+  type CaseFileRole,
+  currentVersion,
+  type FileRef,
+  type FileVersion,
+  type Matter,
+  type OpenFileRef,
+} from '../../../common/case.ts';
+import { resultBehind } from '../../../common/paper-sources.ts';
 import { formatOf } from '../../../common/file-formats.ts';
 import { withKnownEnding } from '../../../common/unread-papers.ts';
 import { now } from '../../../base/now.ts';
@@ -70,19 +80,58 @@ export async function exportArtifact(
   const matter = await owner.store.get(id);
   const artifact = matter.artifacts.find((artifact) => artifact.id === artifactId);
   if (!artifact) throw new Error('成果不存在');
-  const path = await choosePath(side, window, matter, {
-    title: inLanguage(side.application, '导出办案成果', 'Export the result'),
-    name: `${nameOfTitle(`${matter.name}-${artifact.title}`)}.${format}`,
-    extension: format,
-  });
+  const file = fileOfArtifact(matter, artifact.id);
+  const version = file?.versions.findLast(({ artifactId }) => artifactId === artifact.id);
+  const path = await chooseExport(side, window, matter, { artifact, file, version, format });
   if (path === undefined) return null;
   const bytes =
     format === 'docx'
       ? await createDocx(matter, artifact)
       : await side.shell.printToPdf(await printed(matter, artifact));
-  const isWorkpaper = fileOfArtifact(matter, artifact.id)?.role === 'workpaper';
-  await save(owner, matter, path, bytes, isWorkpaper ? 'workpaper' : 'document');
+  await save(owner, matter, path, bytes, file?.role === 'workpaper' ? 'workpaper' : 'document');
   return path;
+}
+
+/** A result that was changed since it was saved, as the window draws its file. */
+export async function printVersion(
+  side: CaseSide,
+  { window, owner }: CaseRequest,
+  id: string,
+  ref: FileRef,
+  html: string,
+): Promise<string | null> {
+  if (typeof html !== 'string') throw new Error('导出格式无效');
+  const { matter, file, version } = await owner.files.locate(id, ref);
+  const artifact = resultBehind(matter, file, version);
+  if (!artifact) throw new Error('成果不存在');
+  const path = await chooseExport(side, window, matter, { artifact, file, version, format: 'pdf' });
+  if (path === undefined) return null;
+  await save(owner, matter, path, await side.shell.printToPdf(html), file.role);
+  return path;
+}
+
+interface Exported {
+  artifact: ArtifactRecord;
+  file: CaseFile | undefined;
+  version: FileVersion | undefined;
+  format: string;
+}
+
+/** An older version says so in its name: nobody means to send that to the court. */
+function chooseExport(
+  side: CaseSide,
+  window: CaseRequest['window'],
+  matter: Matter,
+  { artifact, file, version, format }: Exported,
+): Promise<string | undefined> {
+  const isOld = file !== undefined && version !== undefined && currentVersion(file)?.hash !== version.hash;
+  const number = isOld ? file.versions.indexOf(version) + 1 : 0;
+  const which = isOld ? inLanguage(side.application, `（第 ${number} 版）`, ` (version ${number})`) : '';
+  return choosePath(side, window, matter, {
+    title: inLanguage(side.application, '导出办案成果', 'Export the result'),
+    name: `${nameOfTitle(`${matter.name}-${artifact.title}`)}${which}.${format}`,
+    extension: format,
+  });
 }
 
 /** A paper of our own that is saved into the case's folder would be found there as evidence, and our claims with it. */

@@ -2,6 +2,7 @@ import { lazy, type MouseEvent, Suspense, useEffect, useRef, useState } from 're
 import { papersIn } from '../../../common/links.ts';
 import type { EditFileResult, FilePreview, Matter, OpenFileRef } from '../../../common/case.ts';
 import { hasOwnText } from '../../../common/file-formats.ts';
+import { resultBehind } from '../../../common/paper-sources.ts';
 import { useRequests } from '../../ui/app-state.tsx';
 import { caseContextBlock } from '../../../common/case-context.ts';
 import { failureMessage } from '../../ui/failure-message.ts';
@@ -110,6 +111,14 @@ export function ResourceReader(props: ResourceReaderProps) {
       finish: () => onReading({ editing: false, replacement: '', replacementOf: '' }),
     });
   };
+  // Of the words that the agent saved, or of what was made of them since.
+  const isResult = !isReadOnly && file && version && resultBehind(matter, file, version) !== undefined;
+  const print = async () => {
+    if (result) return legal.exportArtifact(matter.id, result.id, 'pdf');
+    const { data } = preview ?? (await legal.previewFile(matter.id, ref));
+    const { printableWord } = await import('./preview/word-print.ts');
+    return legal.printVersion(matter.id, ref, await printableWord(Uint8Array.fromBase64(data)));
+  };
   const ask = (instruction: string) => {
     const { text = '', location = '' } = reading.selection ?? {};
     const context = caseContextBlock({
@@ -166,7 +175,7 @@ export function ResourceReader(props: ResourceReaderProps) {
             busy={busy}
             onUpdate={update}
             onReview={(action) => change(() => legal.reviewFile(matter.id, ref, action))}
-            onExport={result && (() => run(() => legal.exportArtifact(matter.id, result.id, 'pdf')))}
+            onExport={isResult ? () => run(print) : undefined}
           />
         </div>
       )}

@@ -60,8 +60,8 @@ del, .drawn-sign, .docx-comment-ref, .docx-comment-popover { user-select: none; 
 /** Small files may unpack to gigabytes; no document that people write comes near this. */
 const maxTextBytes = 64 * 1024 * 1024;
 
-/** A Word document as a page for a frame of its own. */
-export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
+/** A Word document as a page for a frame of its own, or for `word-print.ts`, which numbers its sheets itself. */
+export async function buildWordDocument(bytes: Uint8Array, { isPrinted = false } = {}): Promise<string> {
   if (largestText(bytes) > maxTextBytes) throw new Unreadable(reasons.tooMuch);
   const options = {
     renderAltChunks: false,
@@ -69,7 +69,8 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
     renderComments: true,
     useBase64URL: true,
     keepOrigin: true,
-    ignoreLastRenderedPageBreak: false,
+    // The printer breaks them where they end.
+    ignoreLastRenderedPageBreak: isPrinted,
     h: createOutsidePage,
   };
   // What is wrong with a damaged package is told below.
@@ -121,9 +122,9 @@ export async function buildWordDocument(bytes: Uint8Array): Promise<string> {
   sanitise(body);
   keepParagraphsWhole(body);
   numberNotes(body, notes);
-  numberPages(body, word.extendedPropsPart?.props?.pages ?? 0);
+  if (!isPrinted) numberPages(body, word.extendedPropsPart?.props?.pages ?? 0);
   const language = languageOf(body.textContent, word.stylesPart?._xmlDocument);
-  holdBackEnd(body);
+  if (!isPrinted) holdBackEnd(body);
   // A style can't end early, whatever a font is called.
   const east = word.themePart?._xmlDocument.querySelector('minorFont > font[script=Hans]')?.getAttribute('typeface');
   const { defaultTabStop } = word.settingsPart?.settings ?? {};

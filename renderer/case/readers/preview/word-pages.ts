@@ -44,8 +44,8 @@ function inherited(before: readonly PartRef[] = [], own: readonly PartRef[] = []
 
 /** The numbers of pages in headers and footers, which only who draws the pages can know. */
 
-const signs = { PAGE: '\ue0f0', NUMPAGES: '\ue0f1' } as const;
-const signOf = (code: string) => signs[/^\s*(PAGE|NUMPAGES)\b/.exec(code)?.[1] as keyof typeof signs];
+export const pageSigns = { PAGE: '\ue0f0', NUMPAGES: '\ue0f1' } as const;
+const signOf = (code: string) => pageSigns[/^\s*(PAGE|NUMPAGES)\b/.exec(code)?.[1] as keyof typeof pageSigns];
 
 /** Puts a sign where a header or footer has the number of its page, or of all. Answers whether it did. */
 export function markPageNumbers(root: Element): boolean {
@@ -89,8 +89,8 @@ export function numberPages(body: Element, known: number): void {
         const text = texts.currentNode as Text;
         if (!/[\ue0f0\ue0f1]/.test(text.data)) continue;
         text.data = text.data
-          .replaceAll(signs.PAGE, String(index + 1))
-          .replaceAll(signs.NUMPAGES, String(Math.max(sheets.length, known)));
+          .replaceAll(pageSigns.PAGE, String(index + 1))
+          .replaceAll(pageSigns.NUMPAGES, String(Math.max(sheets.length, known)));
       }
     }
   }
