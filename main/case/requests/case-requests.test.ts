@@ -278,6 +278,11 @@ test('What is exported goes where the lawyer chose, and replaces a file only whe
     await legal.exportArtifact(demo.id, analysis!.id, format);
   }
   await expect(legal.exportArtifact('no case', '', 'txt' as 'pdf')).rejects.toThrow('导出格式无效');
+  const { files = [] } = await legal.syncFiles(demo.id);
+  const result = files.find(({ versions }) => versions.some(({ artifactId }) => artifactId === analysis!.id))!;
+  shell.answers.savePaths.push(join(dirname(target), '分析.pdf'));
+  await legal.printVersion(demo.id, { fileId: result.id, versionId: result.currentVersionId }, 'as it is now');
+  expect(await readFile(join(dirname(target), '分析.pdf'), 'utf8')).toBe('%PDF as it is now');
   expect(new Set(await readdir(dirname(target)))).toEqual(new Set(['交接.zip', '借条.txt', '分析.docx', '分析.pdf']));
 });
 
