@@ -86,7 +86,9 @@ function describeWaiting(changes: readonly WaitingChange[], l: Labels['l']): str
 }
 
 const longestQuote = 90;
-const shortened = (text: string) => (text.length > longestQuote ? `${text.slice(0, longestQuote)}…` : text);
+/** The sentence around it has its own full stop. */
+const shortened = (text: string) =>
+  text.length > longestQuote ? `${text.slice(0, longestQuote)}…` : text.replace(/[.。]$/, '');
 
 /** What a reader has to know before relying on the version below. */
 export function ReaderNotices({ matter, resource, shown, error, notice, busy, isSaving, ...host }: ReaderNoticesProps) {
@@ -104,7 +106,8 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   // The current version tells of all that it lacks, and one that waits of itself.
   const waiting =
     isReadOnly || !file ? [] : waitingVersions(matter, file).filter((one) => !isOld || one.version.id === version.id);
-  const isWaiting = (id: string) => waiting.some((one) => one.version.id === id);
+  // What was kept beside the file is told of there.
+  const isKept = file?.versions.some(({ id, conflict }) => conflict && id === notice?.versionId);
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
   const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
   // The page itself is seen below: a quotation would only repeat its head, but for those who hear it.
@@ -134,7 +137,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           </button>
         </p>
       )}
-      {notice && !isWaiting(notice.versionId) && (
+      {notice && !isKept && (
         <p className="banner tone-done" role="status">
           {t(notice.text)}
         </p>
@@ -149,7 +152,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           )}
         </p>
       ))}
-      {!notice && waiting.length === 0 && isOld && version.conflict && (
+      {waiting.length === 0 && isOld && version.conflict && (
         <p className="banner">
           {l(
             '这一版没有写入文件：当时文件已有其他修改，或正在其他程序中打开。两者都已保留，可在版本历史中比较或恢复。',
