@@ -45,7 +45,7 @@ function nodeInOverview({ id, kind, needsReview, revision }: CaseGraphNode, isAs
   return {
     id,
     kind,
-    revisionId: revision.id,
+    revisionId: revision.id === file?.versionId ? undefined : revision.id,
     title: isTitled ? title : text || title,
     body: (isTitled && text) || undefined,
     // What a task needs and what it is to produce.
