@@ -104,6 +104,8 @@ test('“Read only” ends the run of that case; a stage that waits for the lawy
 test('A passage is rewritten with its sources, or stays as it was', async () => {
   const { legal, server } = await openRuns();
   const demo = await legal.demo('missing');
+  // The lawyer's own order waits for no stage.
+  await legal.setExecutionPolicy(demo.id, { mode: 'collaborative', commandPermission: 'any' });
   const artifact = demo.artifacts.find(({ kind }) => kind === 'timeline')!;
   const [mark] = /\[\[[^\]]+\]\]/.exec(artifact.body)!;
   const end = artifact.body.indexOf(mark) + mark.length;
