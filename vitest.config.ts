@@ -66,6 +66,8 @@ export default defineConfig({
       {
         extends: true,
         plugins: [pdfData(), pathsNotPatterns],
+        // Word documents are drawn in a frame without an origin, which fetches its script as a stranger would.
+        server: { cors: true },
         // What only some views load, and only when shown: found in the middle of a run, each would load all pages anew.
         optimizeDeps: { include: lazilyLoaded },
         test: {

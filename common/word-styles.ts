@@ -35,9 +35,9 @@ export class WordStyles {
     }
   }
 
-  /** Most documents hide nothing by a style. */
-  get canHide(): boolean {
-    return [...this.styles.values()].some(({ isHidden }) => isHidden);
+  /** Whether any style looks so: most documents hide and strike nothing by one. */
+  know(look: Look): boolean {
+    return [...this.styles.values()].some((style) => style[look]);
   }
 
   /** What the style itself says, or the nearest one that it is based on. */

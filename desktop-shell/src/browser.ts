@@ -60,6 +60,8 @@ const quietFlags = [
   '--disable-features=Translate,OptimizationHints,MediaRouter,GlobalMediaControls,InterestFeedContentSuggestions',
   '--disable-sync',
   '--hide-crash-restore-bubble',
+  // In megabytes, for each page: more than any honest one needs. A file that somebody made to fill the memory ends there.
+  '--js-flags=--max-old-space-size=1024',
   // No page needs the network. Whatever the browser would still tell its maker, what is typed among it, ends at a closed
   // door; only dictionaries may be fetched.
   '--proxy-server=http://127.0.0.1:9',

@@ -74,6 +74,8 @@ export async function servePageFile(folder: string, path: string): Promise<PageR
     const policy = /\bworker\b/.test(name) ? workerPolicy : pagePolicy;
     return respond(200, types[extname(file).toLowerCase()] ?? 'application/octet-stream', body, {
       'content-security-policy': policy,
+      // A frame without an origin fetches its script as a stranger would.
+      'access-control-allow-origin': 'null',
     });
   } catch {
     return respond(404, 'text/plain', '');

@@ -1,11 +1,11 @@
 import { posix } from 'node:path';
 import { shortenLine } from '../../../base/shorten-line.ts';
 import { ClauseNumbers } from '../../../common/clause-numbers.ts';
+import { insertedParagraphs } from '../../../common/html-text.ts';
 import { child, isOn, valueOf } from '../../../common/word-elements.ts';
 import { WordStyles } from '../../../common/word-styles.ts';
 import { type DocxParts, readDocxParts } from './docx-package.ts';
 import { type DocxContext, type DocxParagraph, named, parseBody, readParagraphs, rootOf } from './docx-text.ts';
-import { decodeHtml, htmlParagraphs, readWebArchive } from './html-text.ts';
 import { descendants, type XmlElement } from './xml.ts';
 import type { Block } from './block.ts';
 
@@ -93,12 +93,11 @@ async function readInserted(parts: DocxParts, element: XmlElement): Promise<Docx
   const { name, bytes } = part;
   if (/\.docx$/i.test(name))
     return readDocxParts(bytes, (inner) => readText(inner, parseBody(inner.body), () => undefined));
-  if (/\.txt$/i.test(name)) return [{ text: decodeHtml(bytes) }];
-  const page = /\.mht(ml)?$/i.test(name) ? readWebArchive(bytes) : /\.x?html?$/i.test(name) && decodeHtml(bytes);
-  if (typeof page !== 'string') {
+  const paragraphs = insertedParagraphs(name, bytes);
+  if (!paragraphs) {
     throw new Error('DOCX 中嵌入了无法直接读取的内容，请用 Word/WPS 打开并另存后重新导入。');
   }
-  return htmlParagraphs(page).map((text) => ({ text }));
+  return paragraphs.map((text) => ({ text }));
 }
 
 /** Of an author, and of the words that a remark stands beside. */

@@ -174,6 +174,45 @@ test.each<[string, string, Cited[], number, number[], Record<string, string>?]>(
     2,
     [1],
   ],
+  [
+    'what is filled into a form in a cell, below an element that stands there for old and new programs',
+    `<w:tbl><w:tr><w:tc><w:sdt><w:sdtContent>${p('张三')}</w:sdtContent></w:sdt></w:tc></w:tr></w:tbl>` +
+      p(
+        `<mc:AlternateContent xmlns:mc="mc"><mc:Choice>${run('new')}</mc:Choice><mc:Fallback>${run('见附件')}</mc:Fallback></mc:AlternateContent>`,
+      ),
+    [{ text: '张三' }, { text: '见附件' }],
+    1,
+    [0],
+  ],
+  [
+    'a note with a formula',
+    p('利息', noteSign),
+    [{ text: '利息' }, { text: 'x', label: '脚注 1' }],
+    2,
+    [1],
+    {
+      'footnotes.xml': `<w:footnotes><w:footnote w:id="2">${p(`<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:d><m:dPr/><m:e><m:r><m:t>x</m:t></m:r></m:e></m:d></m:oMath>`)}</w:footnote></w:footnotes>`,
+    },
+  ],
+  [
+    'one that came in as a web page',
+    `${p('前言')}<w:altChunk r:id="page"/>`,
+    [{ text: '前言' }, { text: '判决书' }, { text: '原告胜诉。' }],
+    3,
+    [2],
+    { 'page.html': '<html><h1>判决书</h1><p>原告胜诉。</p></html>' },
+  ],
+  [
+    'one that isn’t hidden, as the usual style would have it',
+    p('orders', run('姓名', '<w:vanish w:val="0"/>')),
+    [{ text: '姓名' }],
+    1,
+    [0],
+    {
+      'styles.xml':
+        '<w:styles><w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:rPr><w:vanish/></w:rPr></w:style></w:styles>',
+    },
+  ],
   ['one that goes on over the page', p('甲方应于三日内', pageBreak), [{ text: '甲方应于三日内支付。' }], 1, [0, 1]],
   [
     'one that is drawn with more than was read',
@@ -288,6 +327,19 @@ test('A long Word document comes whole, piece by piece, and opens at its passage
   const drawn = [...page.querySelectorAll('article > p')].map((one) => one.textContent);
   expect(drawn).toEqual(texts);
   expect(page.querySelectorAll('td')).toHaveLength(60 * 20);
+});
+
+test('A small Word document that becomes an endless page is refused, and the next one is shown', async () => {
+  const numbering =
+    `<w:numbering><w:abstractNum w:abstractNumId="1"><w:lvl w:ilvl="0"><w:lvlText w:val="${'x'.repeat(400_000)}"/></w:lvl></w:abstractNum>` +
+    '<w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num></w:numbering>';
+  const clause = `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${run('x')}</w:p>`;
+  showFile('docx', await wordFile(clause.repeat(100), { 'numbering.xml': numbering }));
+  await expect
+    .poll(() => document.querySelector('[role=alert]')?.textContent)
+    .toBe('This takes too much memory to be read here. Open it with its own program.');
+  showFile('docx', await wordFile(p('租金')));
+  expect((await sheets()).body).toHaveTextContent('租金');
 });
 
 test('Nothing in a Word document runs, leads away or is fetched, and its seals stay', async () => {
@@ -462,9 +514,9 @@ test('A Word document of another office program is shown whole, and tells what i
   const words = '文本框中的约定：押金不退。';
   showFile('docx', await fileAt(contract), { anchorText: words });
   const shown = await sheets();
-  await expect.poll(() => shown.querySelector('foreignObject p')?.getAttribute('data-citation')).toBe('true');
-  expect(shown.querySelector('foreignObject p')!.getBoundingClientRect().height).toBeGreaterThan(5);
-  const boxes = [...shown.querySelectorAll('foreignObject')].map((one) => one.textContent);
+  await expect.poll(() => shown.querySelector('.text-box p')?.getAttribute('data-citation')).toBe('true');
+  expect(shown.querySelector('.text-box p')!.getBoundingClientRect().height).toBeGreaterThan(5);
+  const boxes = [...shown.querySelectorAll('.text-box')].map((one) => one.textContent);
   expect(boxes).toEqual([words, '组中甲', '组中乙', '行内甲', '行内乙', '形状里的字：二']);
   expect([...shown.querySelectorAll('footer')].map((one) => one.textContent)).toEqual([
     '第 1 页 共 2 页',

@@ -5,7 +5,7 @@ import { PdfPreview } from './preview/pdf-preview.tsx';
 import { PicturePreview } from './preview/picture-preview.tsx';
 import { type CitedPassage, previewKind, type PreviewedFile } from './preview/previewed-file.ts';
 import { TextPreview } from './preview/text-preview.tsx';
-import { Unreadable } from './preview/unreadable.ts';
+import { reasons, Unreadable } from './preview/unreadable.ts';
 import { WordPreview } from './preview/word-preview.tsx';
 
 export interface CaseFilePreviewProps {
@@ -55,11 +55,12 @@ function VersionPreview({
 
   const openOutside = t('Use Open with to inspect the original file.');
   if (failure !== undefined) {
-    const reason = failure instanceof Unreadable ? l(...failure.reason) : t(failureMessage(failure));
+    const told = failure instanceof Unreadable ? failure.reason : undefined;
+    const reason = told ? l(...told) : t(failureMessage(failure));
     return (
       <div className="empty is-centred" role="alert">
         <p>{reason}</p>
-        <p>{openOutside}</p>
+        {told?.[1] !== reasons.tooMuchMemory[1] && <p>{openOutside}</p>}
       </div>
     );
   }

@@ -117,7 +117,11 @@ export function ResourceReader(props: ResourceReaderProps) {
     if (result) return legal.exportArtifact(matter.id, result.id, 'pdf');
     const { data } = preview ?? (await legal.previewFile(matter.id, ref));
     const { printableWord } = await import('./preview/word-print.ts');
-    return legal.printVersion(matter.id, ref, await printableWord(Uint8Array.fromBase64(data)));
+    return legal.printVersion(
+      matter.id,
+      ref,
+      await printableWord(Uint8Array.fromBase64(data), t('Picture in a format of Windows')),
+    );
   };
   const ask = (instruction: string) => {
     const { text = '', location = '' } = reading.selection ?? {};

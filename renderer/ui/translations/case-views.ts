@@ -48,6 +48,7 @@ export const caseViewsChinese = {
   'Source passage': '来源原文',
   'Source not available': '找不到来源',
   'Loading preview…': '正在加载预览…',
+  'Picture in a format of Windows': 'Windows 专用格式的图片',
   'Use Open with to inspect the original file.': '请通过“打开方式”查看原文件。',
   'Previous page': '上一页',
   'Next page': '下一页',

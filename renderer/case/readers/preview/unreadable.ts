@@ -6,6 +6,10 @@ export const reasons = {
   locked: ['文件设有密码。', 'The file is locked with a password.'],
   lockedOrOld: ['文件设有密码，或为旧版 DOC 格式。', 'The file is locked with a password, or has the old DOC format.'],
   tooMuch: ['文件内容过于复杂，无法在此显示。', 'The file is too complex to be shown here.'],
+  tooMuchMemory: [
+    '在此打开会占用过多内存。请使用其对应的程序打开。',
+    'This takes too much memory to be read here. Open it with its own program.',
+  ],
   noPicture: ['图片无法显示。', "The picture can't be shown."],
 } as const satisfies Record<string, Reason>;
 

@@ -6,11 +6,14 @@ import { baseFonts } from './word-fonts.ts';
 import { leastHeight, styledLooks, takeLooks } from './word-looks.ts';
 import { makeDrawable } from './word-omissions.ts';
 import { markPageNumbers, numberPages, separateSections } from './word-pages.ts';
-import { nameRoles, type PictureTexts, readPictureTexts, takeRole } from './word-roles.ts';
 import { largestText } from './word-package.ts';
+import { joinHalves, markHalves } from './word-halves.ts';
+import { putInserted } from './word-inserted.ts';
+import { placeDrawings, sheetOf } from './word-places.ts';
+import { nameRoles, type PictureTexts, readPictureTexts, takeRole, type WordStyle } from './word-roles.ts';
 import { heightsOfStyles, numberNotes, readableBullets, readableModel } from './word-signs.ts';
 import { setTabs } from './word-tabs.ts';
-import { takeLongText } from './word-text.ts';
+import { takeTexts } from './word-texts.ts';
 import { treeOf, valueOf } from './word-xml.ts';
 import { holdBackEnd } from './word-turns.ts';
 
@@ -49,7 +52,11 @@ p[data-number]:before { content: attr(data-number) '\\a0' !important; }
 ins { color: #1d6b3f; }
 del { color: #a8323c; }
 /* Where it was placed by hand it would cover the text, whose lines break elsewhere here. */
-.text-box { position: relative !important; margin: 0 4px !important; overflow: visible; vertical-align: top; }
+.text-box { box-sizing: border-box; max-width: 100%; margin: 4px 0; }
+.text-box.has-line { padding: 4px 8px; border: 1px solid #8f94a3; }
+.undrawn { display: inline-block; align-content: center; box-sizing: border-box; padding: 4px; overflow: hidden; border: 1px solid #d3d6de; color: #6b7080; font: 12px/1.3 sans-serif !important; text-align: center; }
+.is-continued { text-indent: 0 !important; }
+.is-continued:before { content: none !important; }
 /* What no passage holds is not quoted either. */
 del, .drawn-sign, .docx-comment-ref, .docx-comment-popover { user-select: none; }
 .copied :is([data-citation], [data-citation] > span, [data-source]) { background-color: transparent !important; color: inherit; }
@@ -60,9 +67,16 @@ del, .drawn-sign, .docx-comment-ref, .docx-comment-popover { user-select: none; 
 /** Small files may unpack to gigabytes; no document that people write comes near this. */
 const maxTextBytes = 64 * 1024 * 1024;
 
-/** A Word document as a page for a frame of its own, or for `word-print.ts`, which numbers its sheets itself. */
-export async function buildWordDocument(bytes: Uint8Array, { isPrinted = false } = {}): Promise<string> {
-  if (largestText(bytes) > maxTextBytes) throw new Unreadable(reasons.tooMuch);
+/**
+ * A Word document as a page for a frame, or for `word-print.ts`, which numbers its sheets itself. `undrawn` is said in the
+ * place of a picture that no browser draws.
+ */
+export async function buildWordDocument(
+  bytes: Uint8Array,
+  undrawn: string,
+  { isPrinted = false } = {},
+): Promise<string> {
+  if (largestText(bytes) > maxTextBytes) throw new Unreadable(reasons.tooMuchMemory);
   const options = {
     renderAltChunks: false,
     renderChanges: true,
@@ -74,53 +88,69 @@ export async function buildWordDocument(bytes: Uint8Array, { isPrinted = false }
     h: createOutsidePage,
   };
   // What is wrong with a damaged package is told below.
-  const long = await takeLongText(bytes).catch(() => undefined);
-  const word = await parseAsync(long?.frame ?? bytes, options).catch((cause: unknown) => {
+  const { frame, texts } = await takeTexts(bytes).catch(() => ({ frame: bytes, texts: new Map<string, string>() }));
+  const word = await parseAsync(frame, options).catch((cause: unknown) => {
     // How Word begins old documents and locked ones, which aren't the package of parts that all others are.
     const isLockedOrOld = bytes[0] === 0xd0 && bytes[1] === 0xcf;
     throw new Unreadable(isLockedOrOld ? reasons.lockedOrOld : reasons.damaged, cause);
   });
   const { documentPart } = word;
-  const pictures: PictureTexts = new Map();
-  if (long) {
-    documentPart.body = await readInTurns(documentPart, long.pieces, pictures);
-  } else {
-    const text = documentPart._xmlDocument.documentElement;
-    readPictureTexts(text, pictures);
-    if (makeDrawable(text)) documentPart.parseXml(text);
-  }
-  const allStyles = word.stylesPart?.styles ?? [];
-  // The style for words that goes with one for paragraphs would cover it, where a program has changed only that.
-  for (const style of allStyles) style.linked = null;
-  for (const part of word.parts) {
-    // Headers and footers.
-    if (!part.rootElement) continue;
-    const text = part._xmlDocument.documentElement;
-    const changes = [markPageNumbers(text), makeDrawable(text)];
-    if (changes.includes(true)) part.parseXml(text);
-    setTabs(part.rootElement, allStyles);
-  }
-  setTabs(documentPart.body, allStyles);
-  separateSections(documentPart.body);
   const [styleTree, listTree] = [word.stylesPart, word.numberingPart].map((part: KeptPart | undefined) =>
     part?._xmlDocument ? treeOf(part._xmlDocument.documentElement) : undefined,
   );
-  nameRoles(documentPart.body, allStyles, new ClauseNumbers(listTree, new WordStyles(styleTree)), pictures);
+  const styles = new WordStyles(styleTree);
+  const pictures: PictureTexts = new Map();
+  let sheet: ReturnType<typeof sheetOf>;
+  for (const part of word.parts as TextPart[]) {
+    const name = part.path.replace(/^\//, '');
+    const xml = texts.get(name);
+    if (xml === undefined) continue;
+    const text = new DOMParser().parseFromString(xml, 'application/xml').documentElement;
+    if (text.querySelector('parsererror')) throw new Unreadable(reasons.damaged);
+    await putInserted(text, bytes, name);
+    const isEdge = /^(hdr|ftr)$/.test(text.localName);
+    if (isEdge) markPageNumbers(text);
+    makeDrawable(text, styles);
+    // The text itself comes first.
+    if (part === documentPart) {
+      readPictureTexts(text, pictures);
+      sheet = sheetOf(text);
+    }
+    if (isEdge && sheet) placeDrawings(text, sheet);
+    part.parseXml(text);
+  }
+  const allStyles: RendererStyle[] = word.stylesPart?.styles ?? [];
+  for (const style of allStyles) {
+    // The style for words that goes with one for paragraphs would cover it, where a program has changed only that.
+    style.linked = null;
+    // What a style hides or strikes out is marked in the text.
+    for (const { values } of style.styles) {
+      delete values['display'];
+      if (values['text-decoration'] === 'line-through') delete values['text-decoration'];
+    }
+  }
+  for (const { rootElement } of word.parts) if (rootElement) setTabs(rootElement, allStyles);
+  setTabs(documentPart.body, allStyles);
+  separateSections(documentPart.body);
+  markHalves(documentPart.body);
+  nameRoles(documentPart.body, allStyles, new ClauseNumbers(listTree, styles), pictures);
+  const besides = [word.footnotesPart?.notes, word.endnotesPart?.notes, word.commentsPart?.comments];
+  for (const element of besides.flat()) if (element) nameParents(element);
   const notes = readableModel(documentPart.body, heightsOfStyles(word.stylesPart?._xmlDocument));
-  await nextTurn();
+  // The package names its parts with a slash before them, where the renderer looks for them without.
+  for (const type of word.contentTypes) type.partName = type.partName?.replace(/^\//, '');
   const nodes = await renderDocument(word, options);
-  // The renderer marks comments in the page's own list, where they would keep the whole document alive.
-  CSS.highlights?.delete('docx-comments');
 
-  await nextTurn();
   const body = inert.createElement('body');
-  const styles: string[] = [];
+  const sheets: string[] = [];
   for (const node of nodes) {
-    if (node.nodeName === 'STYLE') styles.push(node.textContent ?? '');
+    if (node.nodeName === 'STYLE') sheets.push(node.textContent ?? '');
     else body.append(node);
   }
   sanitise(body);
+  namePictures(body, undrawn);
   keepParagraphsWhole(body);
+  joinHalves(body);
   numberNotes(body, notes);
   if (!isPrinted) numberPages(body, word.extendedPropsPart?.props?.pages ?? 0);
   const language = languageOf(body.textContent, word.stylesPart?._xmlDocument);
@@ -129,7 +159,7 @@ export async function buildWordDocument(bytes: Uint8Array, { isPrinted = false }
   const east = word.themePart?._xmlDocument.querySelector('minorFont > font[script=Hans]')?.getAttribute('typeface');
   const { defaultTabStop } = word.settingsPart?.settings ?? {};
   const tab = `:root { --tab: ${/^[\d.]+pt$/.test(defaultTabStop) ? defaultTabStop : '36pt'}; }`;
-  const css = [baseFonts(east), tab, ...styles.map(styledLooks), ownStyles]
+  const css = [baseFonts(east), tab, ...sheets.map(styledLooks), ownStyles]
     .map((text) => `<style>${readableBullets(text).replaceAll('</', '<\\/')}</style>`)
     .join('');
   return (
@@ -139,17 +169,32 @@ export async function buildWordDocument(bytes: Uint8Array, { isPrinted = false }
   );
 }
 
-/** Each step of a long document takes a moment; between them the window does what it is asked. */
-const nextTurn = () => new Promise((resolve) => setTimeout(resolve));
-
 interface KeptPart {
   _xmlDocument?: Document;
 }
 
-/** As much of the renderer's model as a text that comes in pieces needs. */
+/** A part of the renderer's model that holds words. */
 interface TextPart {
-  body: { children: object[] };
+  path: string;
   parseXml: (root: Element) => void;
+}
+
+interface RendererStyle extends WordStyle {
+  linked?: string | null;
+  styles: { values: Record<string, string> }[];
+}
+
+interface ModelElement {
+  parent?: ModelElement;
+  children?: ModelElement[];
+}
+
+/** The renderer does so for the text alone, and a formula in a note asks for it. */
+function nameParents(element: ModelElement): void {
+  for (const child of element.children ?? []) {
+    child.parent = element;
+    nameParents(child);
+  }
 }
 
 /** Chinese signs have their place in the line from the language, and are read aloud in it. */
@@ -160,24 +205,6 @@ function languageOf(text: string, styles: Document | undefined): string {
   if (!/\p{Script=Han}/u.test(text)) return isTag(tell('val')) ? tell('val') : 'en';
   if (/[\u3041-\u30ff]/.test(text)) return 'ja';
   return /^zh/i.test(tell('eastAsia')) && isTag(tell('eastAsia')) ? tell('eastAsia') : 'zh-CN';
-}
-
-async function readInTurns(
-  part: TextPart,
-  pieces: Iterable<string>,
-  pictures: PictureTexts,
-): Promise<TextPart['body']> {
-  const children: object[] = [];
-  for (const piece of pieces) {
-    await nextTurn();
-    const text = new DOMParser().parseFromString(piece, 'application/xml').documentElement;
-    if (text.querySelector('parsererror')) throw new Unreadable(reasons.damaged);
-    readPictureTexts(text, pictures);
-    makeDrawable(text);
-    part.parseXml(text);
-    children.push(...part.body.children);
-  }
-  return { ...part.body, children };
 }
 
 /** A document that is never shown: pictures made in it aren't loaded, and handlers don't run. */
@@ -230,17 +257,16 @@ const undated = [0, Number.NaN].map((time) => new Date(time).toLocaleString());
 
 /**
  * The frame reads its page from text, and there a paragraph ends before every block in it: what stands behind a picture or
- * a comment would belong to none, and no citation would find it. A text box begins anew inside its frame.
+ * a comment would belong to none, and no citation would find it. A text box stands behind its paragraph.
  */
 function keepParagraphsWhole(body: Element): void {
+  for (const words of [...body.querySelectorAll('foreignObject')].toReversed()) openBox(words);
   for (const block of body.querySelectorAll('p div, .docx-comment-popover p')) {
-    if (block.parentElement!.closest('p, foreignObject')?.localName !== 'p') continue;
     const inline = inert.createElement('span');
     for (const { name, value } of block.attributes) inline.setAttribute(name, value);
     inline.append(...block.childNodes);
     block.replaceWith(inline);
   }
-  for (const box of body.querySelectorAll('foreignObject')) box.closest('svg')?.classList.add('text-box');
   for (const date of body.querySelectorAll('.docx-comment-date')) {
     if (undated.includes(date.textContent)) date.remove();
   }
@@ -248,5 +274,33 @@ function keepParagraphsWhole(body: Element): void {
     // What stands in the box is heard where its sign has the focus.
     const said = Array.from(sign.nextElementSibling?.children ?? [], ({ textContent }) => textContent);
     Object.assign(sign, { tabIndex: 0, role: 'note', ariaLabel: said.join(' ') });
+  }
+}
+
+/** Drawn as a picture it would cut off the words that have no room in it. */
+function openBox(words: Element): void {
+  const picture = words.closest('svg');
+  const paragraph = picture?.closest('p');
+  if (!picture || !paragraph) return;
+  const box = inert.createElement('div');
+  const { width, height } = picture.style;
+  box.className = picture.querySelector('[stroke]') ? 'text-box has-line' : 'text-box';
+  Object.assign(box.style, { width, minHeight: height });
+  if (/mso-position-horizontal: *center/.test(picture.getAttribute('style') ?? '')) box.style.marginInline = 'auto';
+  box.append(...words.childNodes);
+  paragraph.after(box);
+  words.remove();
+  if (!picture.querySelector('image, foreignObject')) picture.remove();
+}
+
+/** Logos and charts in the formats of Windows, which no browser draws. */
+function namePictures(body: Element, undrawn: string): void {
+  for (const picture of body.querySelectorAll<HTMLImageElement>('img')) {
+    if (!/^data:image\/(x-)?[ew]mf/i.test(picture.getAttribute('src') ?? '')) continue;
+    const place = inert.createElement('span');
+    place.className = 'undrawn drawn-sign';
+    place.textContent = picture.alt || undrawn;
+    Object.assign(place.style, { width: picture.style.width, height: picture.style.height });
+    picture.replaceWith(place);
   }
 }

@@ -1,52 +1,83 @@
 import { drawnFields, fieldCodes } from '../../../../common/field-codes.ts';
 import { readableSigns } from '../../../../common/symbol-fonts.ts';
+import type { WordStyles } from '../../../../common/word-styles.ts';
 import { drawShapes } from './word-shapes.ts';
-import { beside, partOf, valueOf } from './word-xml.ts';
+import { beside, partOf, treeOf, valueOf } from './word-xml.ts';
 
 /**
  * The renderer of Word documents leaves out the words in elements that it doesn't know: moved passages, merged names and
- * dates, rows and cells of a form, characters with their reading. Here they move into elements that it draws.
+ * dates, forms, characters with their reading. Here they move into elements that it draws.
  */
 
 const wrappings = ['fldSimple', 'customXml', 'smartTag', 'dir', 'bdo'];
 
-/** Changes the XML of a document's text where it has to, and answers whether it did. */
-export function makeDrawable(root: Element): boolean {
-  const changes = [drawShapes(root), drawFields(root), drawSigns(root), drawLooks(root)];
-  const hasChanged = changes.includes(true);
+/** Changes the XML of a part that holds words. */
+export function makeDrawable(root: Element, styles: WordStyles): void {
+  drawShapes(root);
+  drawFields(root);
+  drawSigns(root);
+  drawLooks(root);
+  lookByStyle(root, styles);
   const named = (name: string) => [...root.getElementsByTagNameNS('*', name)];
-  const wrapped = wrappings.flatMap(named);
-  const forms = named('sdt').filter(({ parentElement }) => /^(tbl|tr|hyperlink)$/.test(parentElement!.localName));
-  const rubies = named('ruby');
-  const moved = [...named('moveTo'), ...named('moveFrom')];
-  const deletedRows = named('trPr').filter((properties) => partOf(properties, 'del'));
-  if ([wrapped, forms, rubies, moved, deletedRows].every(({ length }) => length === 0)) return hasChanged;
-
-  for (const wrapping of wrapped) wrapping.replaceWith(...wrapping.children);
-  for (const form of forms) form.replaceWith(...(partOf(form, 'sdtContent')?.children ?? []));
-  for (const ruby of rubies) {
+  for (const choice of named('AlternateContent')) {
+    // The renderer itself chooses among those that stand directly in a run.
+    if (choice.parentElement?.localName === 'r') continue;
+    choice.replaceWith(...((partOf(choice, 'Fallback') ?? partOf(choice, 'Choice'))?.children ?? []));
+  }
+  for (const wrapping of wrappings.flatMap(named)) wrapping.replaceWith(...wrapping.children);
+  for (const form of named('sdt')) form.replaceWith(...(partOf(form, 'sdtContent')?.children ?? []));
+  for (const ruby of named('ruby')) {
     ruby.replaceWith(...(partOf(ruby, 'rubyBase')?.getElementsByTagNameNS(ruby.namespaceURI, 't') ?? []));
   }
-  for (const passage of moved) {
+  for (const passage of [...named('moveTo'), ...named('moveFrom')]) {
     const change = beside(passage, passage.localName === 'moveTo' ? 'ins' : 'del');
     change.append(...passage.children);
     passage.remove();
   }
-  for (const { parentElement: row, namespaceURI } of deletedRows) {
+  for (const { parentElement: row, namespaceURI } of named('trPr').filter((properties) => partOf(properties, 'del'))) {
     for (const run of [...row!.getElementsByTagNameNS(namespaceURI, 'r')]) {
       if (!run.closest('del')) beside(run, 'del').append(run);
     }
   }
-  return true;
 }
+
+/**
+ * What a style hides or strikes out, a run may show again, as in some forms. In the renderer's own styles it couldn't: so the
+ * runs themselves say it.
+ */
+function lookByStyle(root: Element, styles: WordStyles): void {
+  for (const [look, name] of [
+    ['isHidden', 'vanish'],
+    ['isStruck', 'strike'],
+  ] as const) {
+    if (!styles.know(look)) continue;
+    for (const run of root.getElementsByTagNameNS('*', 'r')) {
+      const looks = partOf(run, 'rPr');
+      if (looks && partOf(looks, name)) continue;
+      const paragraph = run.closest('p');
+      if (!styles.has(treeWith(looks), treeWith(paragraph && partOf(paragraph, 'pPr')), look)) continue;
+      const make = (part: string) =>
+        run.ownerDocument.createElementNS(run.namespaceURI, run.nodeName.replace(/r$/, part));
+      const own = looks ?? make('rPr');
+      own.append(make(name));
+      if (!looks) run.prepend(own);
+    }
+  }
+}
+
+const treeWith = (part: Element | null | undefined) => ({
+  name: '',
+  attributes: {},
+  children: part ? [treeOf(part)] : [],
+});
 
 /**
  * Of a field only its result is seen, and of the answers in older forms what was ticked or chosen. The renderer draws what
  * fields within a field's code result in, no answers, and nothing of a run that holds more than a mark.
  */
-function drawFields(root: Element): boolean {
+function drawFields(root: Element): void {
   const marks = [...root.getElementsByTagNameNS('*', 'fldChar')];
-  if (marks.length === 0) return false;
+  if (marks.length === 0) return;
   const texts = [...root.querySelectorAll('*')].filter(({ localName }) =>
     /^(t|tab|br|sym|fldChar|instrText)$/.test(localName),
   );
@@ -66,7 +97,6 @@ function drawFields(root: Element): boolean {
     for (const part of [...(parentElement?.children ?? [])])
       if (/^(fldChar|instrText)$/.test(part.localName)) part.remove();
   }
-  return codes.size + mixed.length + signs.size > 0;
 }
 
 function answerOf(form: Element | undefined): string | undefined {
@@ -82,30 +112,25 @@ function answerOf(form: Element | undefined): string | undefined {
 }
 
 /** Words drawn as a figure, such as "DRAFT" across the page, and those with two lines through them. */
-function drawLooks(root: Element): boolean {
-  const figures = [...root.getElementsByTagNameNS('*', 'textpath')];
-  for (const figure of figures) {
+function drawLooks(root: Element): void {
+  for (const figure of [...root.getElementsByTagNameNS('*', 'textpath')]) {
     const picture = figure.closest('pict');
     if (picture) beside(picture, 't').textContent = figure.getAttribute('string');
   }
-  const struck = [...root.getElementsByTagNameNS('*', 'dstrike')];
-  for (const line of struck) {
+  for (const line of [...root.getElementsByTagNameNS('*', 'dstrike')]) {
     const one = beside(line, 'strike');
     for (const { namespaceURI, name, value } of line.attributes) one.setAttributeNS(namespaceURI, name, value);
     line.remove();
   }
-  return figures.length + struck.length > 0;
 }
 
 /** Private characters, which only the symbol font itself can draw, and rarer signs for the end of a line and for tabs. */
-function drawSigns(root: Element): boolean {
-  let hasSigns = false;
+function drawSigns(root: Element): void {
   for (const text of root.getElementsByTagNameNS('*', 't')) {
     if (!/[\uf020-\uf0ff]/.test(text.textContent)) continue;
     const looks = partOf(text.parentElement!, 'rPr');
     const fonts = looks && partOf(looks, 'rFonts');
     text.textContent = readableSigns(text.textContent, valueOf(fonts, 'ascii'));
-    hasSigns = true;
   }
   for (const [rare, usual] of [
     ['cr', 'br'],
@@ -114,8 +139,6 @@ function drawSigns(root: Element): boolean {
     for (const sign of [...root.getElementsByTagNameNS('*', rare)]) {
       beside(sign, usual);
       sign.remove();
-      hasSigns = true;
     }
   }
-  return hasSigns;
 }

@@ -47,12 +47,10 @@ function inherited(before: readonly PartRef[] = [], own: readonly PartRef[] = []
 export const pageSigns = { PAGE: '\ue0f0', NUMPAGES: '\ue0f1' } as const;
 const signOf = (code: string) => pageSigns[/^\s*(PAGE|NUMPAGES)\b/.exec(code)?.[1] as keyof typeof pageSigns];
 
-/** Puts a sign where a header or footer has the number of its page, or of all. Answers whether it did. */
-export function markPageNumbers(root: Element): boolean {
-  let hasNumbers = false;
+/** Puts a sign where a header or footer has the number of its page, or of all. */
+export function markPageNumbers(root: Element): void {
   const put = (place: Element, sign: string) => {
     beside(place, 't').textContent = sign;
-    hasNumbers = true;
   };
   for (const simple of [...root.getElementsByTagNameNS('*', 'fldSimple')]) {
     const [first, ...others] = simple.getElementsByTagNameNS('*', 't');
@@ -76,7 +74,6 @@ export function markPageNumbers(root: Element): boolean {
     put(field!.parts[0]!, sign);
     for (const part of field!.parts) part.remove();
   }
-  return hasNumbers;
 }
 
 /** `known` is the number of pages that the document had in the program that saved it. */

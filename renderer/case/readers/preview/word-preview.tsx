@@ -9,7 +9,7 @@ import { keepPlace, showInMiddle } from './keep-place.ts';
 import { comparable, findPlace } from './passage-place.ts';
 import type { CitedPassage, PreviewedFile, ViewProps } from './previewed-file.ts';
 import { linkSourceNumbers } from './source-numbers.ts';
-import { buildWordDocument } from './word-document.ts';
+import { drawApart } from './word-frame.ts';
 import { type DrawnParagraph, drawnParagraphs, type PassageKind, withoutNumbers } from './word-paragraphs.ts';
 import { drawInTurns } from './word-turns.ts';
 
@@ -30,6 +30,7 @@ interface WordPreviewProps extends ViewProps {
 export function WordPreview({ preview, position, passage, onActivate, sourceCount, ...host }: WordPreviewProps) {
   const { t } = useI18n();
   const { data } = preview;
+  const undrawn = t('Picture in a format of Windows');
   const [html, setHtml] = useState<string>();
   const [shown, setShown] = useState<ShownDocument>();
   const frame = useRef<HTMLIFrameElement>(null);
@@ -42,15 +43,13 @@ export function WordPreview({ preview, position, passage, onActivate, sourceCoun
   const onSource = useStableCallback(host.onSource);
 
   useEffect(() => {
-    let isCurrent = true;
-    buildWordDocument(Uint8Array.fromBase64(data)).then(
-      (built) => isCurrent && setHtml(built),
-      (failure: unknown) => isCurrent && onFailure(failure),
+    const stop = new AbortController();
+    drawApart({ bytes: Uint8Array.fromBase64(data), undrawn }, stop.signal).then(
+      setHtml,
+      (failure: unknown) => !stop.signal.aborted && onFailure(failure),
     );
-    return () => {
-      isCurrent = false;
-    };
-  }, [data, onFailure]);
+    return () => stop.abort();
+  }, [data, undrawn, onFailure]);
 
   /** Goes where the reader is to be taken, and answers whether that is drawn yet. */
   const way = useRef<(isMore: boolean) => boolean>(undefined);

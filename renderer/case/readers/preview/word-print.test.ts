@@ -12,6 +12,7 @@ test('A long document is printed to its end on sheets of its own size, each with
   const footer = `<w:ftr>${paragraph('Page "', field, '"')}</w:ftr>`;
   const html = await printableWord(
     Uint8Array.fromBase64(await wordFile(lines.join('') + section, { 'footer.xml': footer })),
+    '',
   );
   const page = new DOMParser().parseFromString(html, 'text/html');
   expect(page.querySelectorAll('p:not([hidden] *, [hidden])')).toHaveLength(1200);

@@ -1,4 +1,4 @@
-import { buildWordDocument } from './word-document.ts';
+import { drawApart } from './word-frame.ts';
 import { pageSigns } from './word-pages.ts';
 
 const styles = `
@@ -10,8 +10,9 @@ tr { break-inside: avoid; }
 `;
 
 /** A Word document as a page for the printer, whose sheets break where the text needs it. */
-export async function printableWord(bytes: Uint8Array): Promise<string> {
-  const page = new DOMParser().parseFromString(await buildWordDocument(bytes, { isPrinted: true }), 'text/html');
+export async function printableWord(bytes: Uint8Array, undrawn: string): Promise<string> {
+  const drawn = await drawApart({ bytes, undrawn, isPrinted: true }, new AbortController().signal);
+  const page = new DOMParser().parseFromString(drawn, 'text/html');
   const sheets = [...page.querySelectorAll<HTMLElement>('section.docx')].map(takeSheet);
   // A frame shows it only then.
   page.body.dataset['fitted'] = '';

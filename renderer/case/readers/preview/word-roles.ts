@@ -87,6 +87,7 @@ export function takeRole(element: Element, names: string): string {
   const looks = names.replace(/role:(\w+):(\S*)/g, (_, role: string, detail: string) => {
     if (role === 'img') element.setAttribute('alt', decodeURIComponent(detail));
     else if (role === 'number') element.setAttribute('data-number', decodeURIComponent(detail));
+    else if (role === 'half') element.setAttribute('data-half', detail);
     else element.setAttribute('role', role);
     if (role === 'heading') element.setAttribute('aria-level', detail);
     return '';

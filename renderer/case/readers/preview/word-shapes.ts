@@ -7,9 +7,9 @@ const unitsOfPoint = 12700;
 
 /**
  * The renderer draws text boxes in their older form only, and none that are grouped. The words of all others move into boxes
- * of that form, one beside the other. Answers whether there were any.
+ * of that form, one beside the other.
  */
-export function drawShapes(root: Element): boolean {
+export function drawShapes(root: Element): void {
   const shapes = new Set<Element>();
   for (const text of root.getElementsByTagNameNS('*', 'txbxContent')) {
     const shape = text.closest('AlternateContent') ?? text.closest('pict, drawing');
@@ -24,7 +24,6 @@ export function drawShapes(root: Element): boolean {
     for (const text of texts) picture.append(boxAround(text));
     shape.replaceWith(picture);
   }
-  return shapes.size > 0;
 }
 
 function isDrawn(shape: Element): boolean {
@@ -34,14 +33,18 @@ function isDrawn(shape: Element): boolean {
 
 function boxAround(text: Element): Element {
   const make = (name: string) => text.ownerDocument.createElementNS(vml, `v:${name}`);
-  const size = text.closest('wsp')?.querySelector('xfrm > ext');
+  const shape = text.closest('wsp');
+  const size = shape?.querySelector('xfrm > ext');
   const [width, height] = ['cx', 'cy'].map(
     (name, index) => Number(size?.getAttribute(name)) / unitsOfPoint || usualSize[index]!,
   );
   const [box, frame, words] = [make('rect'), make('stroke'), make('textbox')];
-  box.setAttribute('style', `width:${width}pt;height:${height}pt`);
-  frame.setAttribute('color', '#8f94a3');
+  const isCentred = text.closest('anchor')?.querySelector('positionH > align')?.textContent.trim() === 'center';
+  box.setAttribute('style', `width:${width}pt;height:${height}pt${isCentred ? ';mso-position-horizontal:center' : ''}`);
   words.append(text);
-  box.append(frame, words);
+  box.append(words);
+  if (shape?.querySelector('spPr > ln > noFill')) return box;
+  frame.setAttribute('color', '#8f94a3');
+  box.prepend(frame);
   return box;
 }

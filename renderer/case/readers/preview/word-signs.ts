@@ -12,9 +12,6 @@ interface WordElement {
   /** Null where a run stands in the line whatever its style says. */
   verticalAlign?: string | null | undefined;
   styleName?: string;
-  /** Of a drawn shape. */
-  tagName?: string;
-  attrs?: Record<string, string>;
   children?: WordElement[];
 }
 
@@ -46,21 +43,12 @@ export function readableModel(element: WordElement, heights: Heights): Note[] {
       element.verticalAlign = undefined;
       return [type];
     }
-    openShape(child);
     const symbol = type === 'symbol' ? signOfSymbol(font.replace(/^'(.*)'$/, '$1'), char) : undefined;
     // The renderer only marks where the line may end, and 12-3 would be read as 123.
     const sign = type === 'noBreakHyphen' ? '-' : symbol;
     if (sign !== undefined) Object.assign(child, { type: 'text', text: sign });
     return readableModel(child, heights);
   });
-}
-
-/** A text box stands inside its frame, where browsers draw nothing: it has to stand beside it. */
-function openShape(element: WordElement): void {
-  const { type, tagName = '', attrs, children = [] } = element;
-  if (type !== 'vmlElement' || !/^(rect|ellipse)$/.test(tagName) || children.length === 0) return;
-  const frame = { ...element, attrs: { fill: 'none', ...attrs }, children: [] };
-  Object.assign(element, { tagName: 'g', attrs: {}, children: [frame, ...children] });
 }
 
 /** Notes are counted through the whole document, as on paper; the renderer begins anew on each page. */

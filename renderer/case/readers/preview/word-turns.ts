@@ -9,21 +9,30 @@ export function holdBackEnd(body: Element): void {
   }
 }
 
-/**
- * Draws what was held back, from the beginning on, as numbered paragraphs are counted through the document. `afterTurn`
- * is told whether more is to come.
- */
-export async function drawInTurns(page: Document, signal: AbortSignal, afterTurn: (isMore: boolean) => void) {
+/** Lays out what was held back, one part with each step. Yields whether more is to come. */
+export function* layOutInTurns(page: Document): Generator<boolean> {
   const waiting = [...page.querySelectorAll('article > [hidden]')];
   while (waiting.length > 0) {
-    await new Promise((resolve) => setTimeout(resolve));
-    if (signal.aborted) return;
     for (const block of waiting.splice(0, TURN)) {
       block.removeAttribute('hidden');
       block.closest('section')?.removeAttribute('hidden');
     }
     // Laid out now: several turns may come before the next frame, which would lay them out together.
     page.body.getBoundingClientRect();
-    afterTurn(waiting.length > 0);
+    yield waiting.length > 0;
+  }
+}
+
+/**
+ * Draws what was held back, from the beginning on, as numbered paragraphs are counted through the document. `afterTurn`
+ * is told whether more is to come.
+ */
+export async function drawInTurns(page: Document, signal: AbortSignal, afterTurn: (isMore: boolean) => void) {
+  const turns = layOutInTurns(page);
+  for (;;) {
+    await new Promise((resolve) => setTimeout(resolve));
+    const turn = signal.aborted ? undefined : turns.next();
+    if (!turn || turn.done) return;
+    afterTurn(turn.value);
   }
 }

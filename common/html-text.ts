@@ -10,8 +10,19 @@ const empty = new Set(['area', 'base', 'br', 'col', 'embed', 'hr', 'img', 'input
 const hidden = /\shidden(?=[\s=/]|$)|(display\s*:\s*none|visibility\s*:\s*hidden|mso-hide\s*:\s*all)/i;
 const token = /<!--[\s\S]*?(?:-->|$)|<[!?][^>]*>|<(\/?)([a-z][\w:-]*)((?:"[^"]*"|'[^']*'|[^'">])*)>|[^<]+|</gi;
 
+/** The paragraphs of a page, a web archive or a plain text. Nothing for a file of another kind. */
+export function insertedParagraphs(name: string, bytes: Uint8Array): string[] | undefined {
+  if (/\.txt$/i.test(name)) return [decodeHtml(bytes)];
+  const page = /\.mht(ml)?$/i.test(name)
+    ? readWebArchive(bytes)
+    : /\.x?html?$/i.test(name)
+      ? decodeHtml(bytes)
+      : undefined;
+  return page === undefined ? undefined : htmlParagraphs(page);
+}
+
 /** The paragraphs that a reader of the page sees. */
-export function htmlParagraphs(html: string): string[] {
+function htmlParagraphs(html: string): string[] {
   const paragraphs = [''];
   /** The element that is passed over, and how many of its name are open in it. */
   let skipped: { name: string; depth: number } | undefined;
@@ -50,8 +61,8 @@ function decode(text: string): string {
 }
 
 /** Bytes as text, in the encoding that the page itself names. */
-export function decodeHtml(bytes: Uint8Array, encoding?: string): string {
-  const start = Buffer.from(bytes.subarray(0, 2048)).toString('latin1');
+function decodeHtml(bytes: Uint8Array, encoding?: string): string {
+  const start = new TextDecoder('latin1').decode(bytes.subarray(0, 2048));
   const named = encoding ?? /charset\s*=\s*["']?([\w-]+)/i.exec(start)?.[1] ?? 'utf-8';
   const mark = bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : named;
   try {
@@ -62,8 +73,8 @@ export function decodeHtml(bytes: Uint8Array, encoding?: string): string {
 }
 
 /** The page of a web archive: a mail message with the page and its pictures. Nothing when there is none in it. */
-export function readWebArchive(bytes: Uint8Array): string | undefined {
-  const text = Buffer.from(bytes).toString('latin1');
+function readWebArchive(bytes: Uint8Array): string | undefined {
+  const text = signsOf(bytes);
   const [head = ''] = text.split(/\r?\n\r?\n/, 1);
   const boundary = /boundary="?([^"\r\n;]+)/i.exec(head)?.[1];
   const parts = boundary === undefined ? [text] : text.split(`--${boundary}`).slice(1);
@@ -77,10 +88,25 @@ export function readWebArchive(bytes: Uint8Array): string | undefined {
 }
 
 function decodeTransfer(body: string, headers: string): Uint8Array {
-  if (/^content-transfer-encoding:\s*base64/im.test(headers)) return Buffer.from(body, 'base64');
-  if (!/^content-transfer-encoding:\s*quoted-printable/im.test(headers)) return Buffer.from(body, 'latin1');
+  if (/^content-transfer-encoding:\s*base64/im.test(headers)) return bytesOf(decodeBase64(body));
+  if (!/^content-transfer-encoding:\s*quoted-printable/im.test(headers)) return bytesOf(body);
   const plain = body
     .replace(/=\r?\n/g, '')
     .replace(/=([\da-f]{2})/gi, (_, code: string) => String.fromCharCode(parseInt(code, 16)));
-  return Buffer.from(plain, 'latin1');
+  return bytesOf(plain);
 }
+
+/** A sign for each byte. */
+function signsOf(bytes: Uint8Array): string {
+  let text = '';
+  for (let at = 0; at < bytes.length; at += 8192) text += String.fromCharCode(...bytes.subarray(at, at + 8192));
+  return text;
+}
+
+/** One that was cut off still has its beginning. */
+function decodeBase64(text: string): string {
+  const signs = text.replace(/[^A-Za-z\d+/]/g, '');
+  return atob(signs.length % 4 === 1 ? signs.slice(0, -1) : signs);
+}
+
+const bytesOf = (signs: string) => Uint8Array.from(signs, (sign) => sign.charCodeAt(0));
