@@ -259,6 +259,18 @@ test('New lines of an edit are paragraphs like the one they stand in', async () 
   expect(looks(1)).not.toBe(looks(4));
 });
 
+test('A clause that is added behind one whose number is typed is a clause, too', async () => {
+  const clause = (number: string, text: string) =>
+    p('<w:pPr><w:ind w:hanging="720"/></w:pPr>', `<w:r><w:t>${number}</w:t><w:tab/><w:t>${text}</w:t></w:r>`);
+  const writer = new ZipWriter(new Uint8ArrayWriter());
+  await writer.add('word/document.xml', new TextReader(body(clause('3.2', 'The Seller delivers.'))));
+  const quote = '3.2\tThe Seller delivers.';
+  const changes = [{ quote, replacement: `${quote}\n3.3\tThe Buyer pays.` }];
+  const patched = await readDocxBody(await patchDocx(await writer.close(), changes));
+  expect(paragraphs(patched)).toEqual([quote, '3.3\tThe Buyer pays.']);
+  expect(patched.match(/w:hanging/g)).toHaveLength(2);
+});
+
 test.each([
   ['heading', '因果关系', 1],
   ['clause that has the style of a heading', '乙方应当按期付款。', 2],
@@ -314,6 +326,11 @@ test.each([
   ['over the end of a page', p(run('甲'), '<w:r><w:br w:type="page"/></w:r>', run('方')), '选区跨段落'],
 ])('A quotation %s is not replaced', (_, xml, message, quote = '甲方') => {
   expect(() => replaceQuote(body(xml), quote, '乙方')).toThrow(message);
+});
+
+test('What the reader has made of a formula is not said to stand there twice', () => {
+  const formula = `<m:oMath xmlns:m="m"><m:r><m:t>1</m:t></m:r></m:oMath>`;
+  expect(() => replaceQuote(body(p(run('利息'), formula)), '利息1', '利息2', undefined, true)).toThrow('选区包含修订');
 });
 
 test('A result becomes a Word document whose text can be read, edited and read again', async () => {

@@ -34,8 +34,8 @@ export async function patchDocx(
     const numberOf = new Map(paragraphs.map(({ tagEnd }, index) => [tagEnd, index]));
     const paragraphsOf = (passages: readonly number[]) =>
       new Set(passages.map((passage) => numberOf.get(places[passage - 1] ?? -1)));
-    const edited = changeEach(xml, changes, (text, { quote, replacement, passages }) =>
-      replaceQuote(text, quote, replacement, passages && paragraphsOf(passages)),
+    const edited = changeEach(xml, changes, (text, { quote, replacement, passages, isOnce }) =>
+      replaceQuote(text, quote, replacement, passages && paragraphsOf(passages), isOnce),
     );
     const bare = leftOut ? without(edited, paragraphsOf(leftOut.passages), leftOut.sources) : edited;
     return splitParagraphs(refitTables(xml, withoutGone(bare)), styles);
@@ -158,6 +158,7 @@ export function replaceQuote(
   quote: string,
   replacement: string,
   meant?: ReadonlySet<number | undefined>,
+  isOnce = false,
 ): string {
   const wanted = evenBlanks(quote);
   const root = parseBody(xml);
@@ -175,6 +176,8 @@ export function replaceQuote(
   if (!place && /\[-|-\]/.test(quote)) {
     throw new Error('[-…-] 标出文件中已划掉的文字，文件里没有这个记号：只引用它前面或后面的文字');
   }
+  // What is read there comes from a formula, a box or a page that was put in, and isn't text of the file.
+  if (!place && isOnce) throw new Error(tooComplex);
   if (!place || places.length > 1 || place.whole.includes(wanted, place.start + 1)) {
     throw new Error('选区跨段落、重复或已变化，请选择唯一段落内的文字');
   }
@@ -247,6 +250,14 @@ function editsOf(
   // The tabs and line breaks that the new words have too stay as they are.
   if (hasSame && parts.every(({ from, to, text }) => to > from || text === '')) {
     return editsOfParts(pieces, parts);
+  }
+  const [line = '', ...further] = replacement.replaceAll('\u2003', '\t').split(/\r?\n/);
+  const cells = line.split('\t');
+  // A clause whose number is typed before a tab: what is added behind it is a clause, too.
+  if (further.length > 0 && cells.length === marks.length + 1 && marks.every(({ text }) => text === '\t')) {
+    cells.push([cells.pop(), ...further].join(lineEnd));
+    const kept = cells.map((text, index) => partOf(places[index]! + 1, places[index + 1]!, text));
+    if (kept.every(({ from, to, text }) => to > from || text === '')) return editsOfParts(pieces, kept);
   }
   // A page or a column begins there.
   if (marks.some(({ element }) => element.attributes['w:type'])) throw new Error(tooComplex);

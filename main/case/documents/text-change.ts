@@ -3,6 +3,8 @@ export interface TextChange {
   replacement: string;
   /** The numbers of the passages in one of which the quotation stands, from 1. Without them it stands in the text once. */
   passages?: readonly number[];
+  /** Whoever read the file found the quotation there, once. */
+  isOnce?: boolean;
 }
 
 /** Makes one change after the other. Of several, the one that can't be made is named: none of them has been made then. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { join, posix } from 'node:path';
 import {
+  type Anchor,
   type CaseFile,
   type EditFileResult,
   type FileVersion,
@@ -11,7 +12,7 @@ import { knownFormat } from '../../../common/file-formats.ts';
 import { findPassage } from '../../../common/find-passage.ts';
 import { citedIn, withoutCitations } from '../../../common/cited-sentences.ts';
 import { resultBehind, sentencesAfter, startOfQuotations } from '../../../common/paper-sources.ts';
-import { rowOf } from '../../../common/table-rows.ts';
+import { rowOf, rowText } from '../../../common/table-rows.ts';
 import { resolveExistingWorkspacePath } from '../../../base/workspace-paths.ts';
 import { limitTime } from '../../../runtime-driver/src/limit-time.ts';
 import { documentJobs } from '../documents/document-jobs.ts';
@@ -135,11 +136,17 @@ async function printedChanges(
   let sentences = before;
   // Agents write Markdown, of which a Word file shows the signs.
   const isForWord = origin === 'agent' && knownFormat(document.format)?.shownAs === 'word';
-  const printed = changes.map(({ quote, replacement: written, passage: id }): TextChange => {
+  const meant = origin === 'agent' ? changes.flatMap((change) => changesOfCells(anchors, change)) : changes;
+  const printed = meant.map(({ quote, replacement: written, passage: id, isCell }: CellChange): TextChange => {
     const replacement = isForWord && !quote.includes('**') ? written.replace(boldWords, '$1') : written;
     const named = id === undefined ? undefined : anchors.findIndex((anchor) => anchor.id === id);
     if (named === -1) throw new Error('要修改的段落不属于这个版本，请重新读取');
-    const row = named === undefined ? ownText(quote) : rowOf(anchors, named).map(({ ordinal }) => ordinal);
+    // An agent reads a row of a table as one passage, and somebody in the window marks words in one of its cells.
+    const isRow = origin === 'agent' && !isCell;
+    const row =
+      named === undefined
+        ? ownText(quote)
+        : (isRow ? rowOf(anchors, named) : [anchors[named]!]).map(({ ordinal }) => ordinal);
     const isThere = (words: string) => (text: string, index: number) =>
       text.includes(words) && (row?.includes(index + 1) ?? true);
     const words = texts.some(isThere(quote)) ? quote : print(quote);
@@ -151,7 +158,7 @@ async function printedChanges(
     const isOnce = texts.filter(isThere(words)).length === 1;
     const whole = replacement === '' && isOnce ? withItsBlank(passage, words) : words;
     sentences = sentencesAfter(matter, sentences, { passage, quote: whole, replacement });
-    const change = { quote: whole, replacement: print(replacement), ...(row && { passages: row }) };
+    const change = { quote: whole, replacement: print(replacement), isOnce, ...(row && { passages: row }) };
     if (place >= 0) texts[place] = passage.replace(whole, () => change.replacement);
     return change;
   });
@@ -162,6 +169,37 @@ async function printedChanges(
   const kept = (version.sources ?? []).filter((source) => now!.has(source) || !known!.has(source));
   return { printed, leftOut, basis: { sources: [...new Set([...kept, ...now!])], sentences } };
 }
+
+interface CellChange extends FileChange {
+  /** Its passage is a cell of a table, and not the row. */
+  isCell?: boolean;
+}
+
+/** Agents read and quote a row as one line: each of its cells that differs is changed by itself. */
+function changesOfCells(anchors: readonly Anchor[], change: FileChange): CellChange[] {
+  const { quote, replacement, passage: id } = change;
+  const [before, after] = [quote, replacement].map((text) => text.split(betweenCells)) as [string[], string[]];
+  if (before.length === 1 || before.length !== after.length || anchors.some(({ text }) => text.includes(quote))) {
+    return [change];
+  }
+  const places = id === undefined ? anchors.keys() : [anchors.findIndex((anchor) => anchor.id === id)];
+  const rows = Array.from(places, (place) => rowOf(anchors, place));
+  const quoted = rows.filter((row) => rowText(row).includes(quote));
+  const [row] = quoted;
+  if (!row || quoted.some(([first]) => first !== row[0])) return [change];
+  const text = rowText(row);
+  const start = text.slice(0, text.indexOf(quote)).split(betweenCells).length;
+  return before.flatMap((words, index) => {
+    if (words === after[index]) return [];
+    const cell = row.find((one) => one.cell?.column === start + index && oneLine(one.text).includes(words));
+    if (!cell || words === '')
+      throw new Error('表格的空格或跨段落的一格不能这样修改，请使用 Word/WPS 修改；原文件已保留');
+    return [{ quote: words, replacement: after[index]!, passage: cell.id, isCell: true }];
+  });
+}
+
+const betweenCells = ' | ';
+const oneLine = (text: string) => text.replace(/\s*\n\s*/g, ' ');
 
 const boldWords = /(?<!\d)\*\*(?=\S)([^*\n]*[^*\s])\*\*/g;
 

@@ -95,7 +95,7 @@ export const editFileTool: CaseTool<Edit> = {
   description: [
     '把一个文件版本中的几处文字换成新的，Word 文件的其余内容和格式保持不变。整篇重写用 save_result。',
     '要改的地方全部放在一次调用的 changes 中，只生成一个新版本；只改一处时也可直接给 quote 和 replacement。再次修改用上一次返回的 versionId。',
-    'quote 逐字抄自 read_case_file 读到的该版本，只在一个段落或表格的一格之内，并且恰好出现一次；同样的金额、日期出现多次时，用 passage 写明所在一段（表格为所在一行）的来源标识。',
+    'quote 逐字抄自 read_case_file 读到的该版本，只在一个段落或表格的一行之内，并且恰好出现一次；一行中的几格照样以 | 隔开，replacement 写同样多的格；同样的金额、日期出现多次时，用 passage 写明所在一段（表格为所在一行）的来源标识。',
     'replacement 中换行即新起一段，格式同原段；原段是标题的，同正文。段首〔〕中的编号由 Word 自动生成，不写进 quote 和 replacement；没有〔〕的编号是文字，插入一段后把后面的也改掉。',
     '不能给表格加一行：由你写成的，用 save_result 重写；其他的，把要加的内容告诉律师。',
     '新写的事实照样在句后写 [[来源标识]]：它记在版本中供律师核对，不印进文书。',

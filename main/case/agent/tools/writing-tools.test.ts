@@ -261,6 +261,25 @@ test('A paper for others is corrected in one go, shows no source, and still rest
   expect(next).not.toHaveProperty('conflict');
 });
 
+test('The names in a table of signatures are filled in, each in its own cell', async () => {
+  const { ask, id, files, store } = await openTools(materials);
+  const body = '| 甲方 | 乙方 |\n|---|---|\n| 姓名：____ | 姓名：____ |\n| 日期：____ | 日期：____ |';
+  const { outputs } = await ask<Saved>('save_result', draft(body, { title: '协议' }));
+  const edit = { ...outputs[0]!, quote: '姓名：____ | 姓名：____', replacement: '姓名：张三 | 姓名：李四' };
+  const edited = await ask<EditFileResult>('edit_case_file', edit);
+  const { document } = await files.locate(id, edited);
+  const names = document.anchors.filter(({ text }) => text.startsWith('姓名'));
+  expect(names.map(({ text }) => text)).toEqual(['姓名：张三', '姓名：李四']);
+
+  // The lawyer marks one of two that read alike.
+  const passage = document.anchors.findLast(({ text }) => text === '日期：____')!.id;
+  const dated = await store.withActor({ kind: 'human', id: 'lawyer', accountId: 'local' }, () =>
+    files.editAll(id, edited, [{ quote: '日期：____', replacement: '日期：今日', passage }]),
+  );
+  const [first, second] = (await files.locate(id, dated)).document.anchors.slice(-2);
+  expect([first!.text, second!.text]).toEqual(['日期：____', '日期：今日']);
+});
+
 test('A question that an agent notes makes none of its papers out of date', async () => {
   const { ask, call, id, store } = await openTools(materials);
   const question = { kind: 'question', text: '验收报告在哪？', notes: '', sources: [] };
