@@ -26,7 +26,16 @@ const sentences = {
 const attending = new WorkerProcesses<ReadingJobs>({ size: 3, program, sentences });
 const forAgents = new WorkerProcesses<ReadingJobs>({ size: 2, program, sentences });
 /** A start waits for the skills of its project. */
-const forProjects = new WorkerProcesses<ReadingJobs>({ size: 1, program, sentences, maxMs: 10_000 });
+const forProjects = new WorkerProcesses<ReadingJobs>({
+  size: 1,
+  program,
+  sentences: {
+    tooLarge: 'The skills and prompts of this project take too much memory, and are left out.',
+    tooLong: 'The skills and prompts of this project take too long to be read, and are left out.',
+    ended: sentences.ended,
+  },
+  maxMs: 10_000,
+});
 
 /** The first words of a mail as its reader sees it: most are coded. */
 export const beginningOfMail = (path: string, maxBytes: number, length: number) =>

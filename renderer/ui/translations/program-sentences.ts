@@ -215,6 +215,10 @@ export const programSentencesChinese: Readonly<Record<string, string>> = {
   'The process that reads this has ended. Try again.': '读取进程已退出，请重试。',
   'This text takes too long to be read.': '读取此文本耗时过长。',
   'This skill takes too long to be read.': '读取此技能耗时过长。',
+  'The skills and prompts of this project take too much memory, and are left out.':
+    '读取此案件的技能和提示词占用的内存过多，已略过。',
+  'The skills and prompts of this project take too long to be read, and are left out.':
+    '读取此案件的技能和提示词耗时过长，已略过。',
   'The skills and prompts in {path} are too long to be used.': '{path} 中的技能和提示词过长，无法使用。',
   'Corvelane stopped while {project} was being opened, so it was not opened again.':
     '打开 {project} 时 Corvelane 意外停止，因此没有再次打开。',
