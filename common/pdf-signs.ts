@@ -1,4 +1,4 @@
-import { type Box, type Matrix, type PathValues, plain, readPath, Surfaces, times } from './pdf-surfaces.ts';
+import { type Box, type Matrix, moved, type PathValues, plain, readPath, Surfaces, times } from './pdf-surfaces.ts';
 import { isWide } from './pdf-text.ts';
 
 /** Where a PDF page draws each of its signs, told from the list of its drawing steps. */
@@ -170,12 +170,11 @@ export function readDrawing(
   let line = plain;
   let place = plain;
   const move = (x: number, y: number) => {
-    line = times(line, [1, 0, 0, 1, x, y]);
-    place = line;
+    line = place = moved(line, x, y);
   };
   const show = (glyphs: readonly (Glyph | number | null)[]) => {
     const { size, font, stretch, isInvisible } = state;
-    const [a, b, c, d, left, lower] = times(state.page, times(place, [1, 0, 0, 1, 0, state.rise]));
+    const [a, b, c, d, left, lower] = times(state.page, moved(place, 0, state.rise));
     const [along, up] = [Math.hypot(a, b) || 1, Math.hypot(c, d) || 1];
     const height = Math.abs(size) * up;
     // Some pages are drawn upside down and their letters turned back by a size below nothing.
@@ -219,7 +218,7 @@ export function readDrawing(
       }
       sunk -= next + spacing;
     }
-    place = times(place, [1, 0, 0, 1, gone, -sunk]);
+    place = moved(place, gone, -sunk);
   };
 
   for (const [index, step] of fnArray.entries()) {

@@ -57,12 +57,10 @@ interface Line {
 /** The pieces of all lines, in the order in which these are drawn. */
 export function wordsOf(signs: readonly DrawnSign[], struck?: ReadonlySet<DrawnSign>): Piece[] {
   const pieces: Piece[] = [];
-  let usual = 0;
   for (const { letters } of linesOf(drawnOnce(lettersOf(signs, struck)))) {
     const ordered = inOrder(letters);
     const gaps = gapsOf(ordered);
-    // The last line of a paragraph may be too short to tell.
-    usual = usualGap(ordered, gaps) ?? usual;
+    const usual = usualGap(ordered, gaps) ?? 0;
     for (const piece of withRaisedNumbers(piecesOf(ordered, wordBegins(ordered, gaps, usual)))) pieces.push(piece);
   }
   return pieces;
@@ -260,7 +258,7 @@ function piecesOf(letters: readonly Letter[], begins: readonly boolean[]): Piece
     const endsCell = () => begins[to] && gapBetween(letters[to - 1]!, letters[to]!) > cellGap * letters[to]!.size;
     while (to < letters.length && !endsCell()) to++;
     if (from > 0) pieces.push(gapBefore(letters, from));
-    pieces.push(...piecesOfCell(letters, begins, from, to));
+    for (const piece of piecesOfCell(letters, begins, from, to)) pieces.push(piece);
     from = to;
   }
   pieces.at(-1)!.hasEOL = true;
@@ -298,7 +296,10 @@ function piecesOfCell(letters: readonly Letter[], begins: readonly boolean[], st
       parts.push(letters[index]!);
     }
     // The blank between two words belongs to the first of them.
-    if (to < end && begins[to]) parts.push(blank);
+    if (to < end && begins[to]) {
+      parts.push(blank);
+      last = Math.max(last, letters[to]!.along);
+    }
     pieces.push({
       str: (isTurned ? turned(parts) : parts).map(({ text }) => text).join(''),
       transform: placed(first, first.x, first.y),

@@ -312,6 +312,16 @@ test.each([
       ],
     },
   ],
+  [
+    'letters set one by one in a font for vertical text',
+    'Rent is due',
+    latin(Array.from('Rent is due', (letter) => `${pdfText(letter)} Tj 12 0 Td`).join(' '), '/V 12'),
+  ],
+  [
+    'a few letters that the font does not name',
+    'The tenant is in di\ufffdculties since May',
+    latin(`${pdfText('The tenant is in di\x01culties since May')} Tj`, '/F 12'),
+  ],
   ['sums of cells that hardly part', '1,200 500', latin('80 Tz [(1,200)-90(500)] TJ')],
   ['columns of one sign', '1 2 3 4 5', latin('(1) Tj 20 0 Td (2) Tj 20 0 Td (3) Tj 20 0 Td (4) Tj 20 0 Td (5) Tj')],
 ])('The words of a PDF stand apart as people see them: %s', async (_, expected, page) => {
@@ -319,6 +329,20 @@ test.each([
     pages: [read],
   } = await readPdf((await readFile('a.pdf', makePdf([page]))).path);
   expect(read?.text).toBe(expected);
+});
+
+test('A page of a table with shaded cells takes no longer for it', async () => {
+  const cells = Array.from(
+    { length: 4900 },
+    (_, cell) => `${(cell % 70) * 8} ${Math.floor(cell / 70) * 12} 7 11 re f `,
+  );
+  const letters = Array.from({ length: 100_000 }, (_, at) => `1 0 0 1 ${at % 560} ${(at % 70) * 12 + 2} Tm (a) Tj `);
+  const page = { drawing: `0.9 g ${cells.join('')} 0 g BT /L 8 Tf ${letters.join('')} ET` };
+  const { path } = await readFile('a.pdf', makePdf([page]));
+  const start = performance.now();
+  expect((await readPdf(path)).pages[0]!.text).toContain('a');
+  // Each letter was compared with each cell, which took a minute and more.
+  expect(performance.now() - start).toBeLessThan(20_000);
 });
 
 test('A form whose only page says which program shows it is not taken for what it says', async () => {
