@@ -205,6 +205,8 @@ function formulaText(element: XmlElement, inner: (part: XmlElement | undefined) 
       return fraction(part('num'), part('den'));
     case 'sSup':
       return power(part('e'), part('sup'));
+    case 'sSubSup':
+      return power(part('e') + part('sub'), part('sup'));
     case 'rad':
       return root(part('e'), part('deg'));
     case 'd':

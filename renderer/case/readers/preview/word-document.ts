@@ -13,7 +13,7 @@ import { placeDrawings, sheetOf } from './word-places.ts';
 import { nameRoles, type PictureTexts, readPictureTexts, takeRole, type WordStyle } from './word-roles.ts';
 import { heightsOfStyles, numberNotes, readableBullets, readableModel } from './word-signs.ts';
 import { setTabs } from './word-tabs.ts';
-import { takeTexts } from './word-texts.ts';
+import { parseText, takeTexts } from './word-texts.ts';
 import { treeOf, valueOf } from './word-xml.ts';
 import { holdBackEnd } from './word-turns.ts';
 
@@ -105,7 +105,7 @@ export async function buildWordDocument(
     const name = part.path.replace(/^\//, '');
     const xml = texts.get(name);
     if (xml === undefined) continue;
-    const text = new DOMParser().parseFromString(xml, 'application/xml').documentElement;
+    const text = parseText(xml);
     if (text.querySelector('parsererror')) throw new Unreadable(reasons.damaged);
     await putInserted(text, bytes, name);
     const isEdge = /^(hdr|ftr)$/.test(text.localName);

@@ -17,6 +17,7 @@ export function makeDrawable(root: Element, styles: WordStyles): void {
   drawFields(root);
   drawSigns(root);
   drawLooks(root);
+  drawFormulas(root);
   lookByStyle(root, styles);
   const named = (name: string) => [...root.getElementsByTagNameNS('*', name)];
   for (const choice of named('AlternateContent')) {
@@ -121,6 +122,24 @@ function drawLooks(root: Element): void {
     const one = beside(line, 'strike');
     for (const { namespaceURI, name, value } of line.attributes) one.setAttributeNS(namespaceURI, name, value);
     line.remove();
+  }
+}
+
+/** A letter with an index above and one below, and one with an accent. */
+function drawFormulas(root: Element): void {
+  for (const both of [...root.getElementsByTagNameNS('*', 'sSubSup')]) {
+    const [letter, above] = [partOf(both, 'e'), partOf(both, 'sup')];
+    if (!letter || !above) continue;
+    const raised = beside(both, 'sSup');
+    const base = beside(letter, 'e');
+    base.append(beside(letter, 'sSub'));
+    base.firstElementChild!.append(letter, ...[partOf(both, 'sub')].filter((part) => part !== undefined));
+    raised.append(base, above);
+    both.remove();
+  }
+  for (const accent of [...root.getElementsByTagNameNS('*', 'acc')]) {
+    beside(accent, 'box').append(...accent.children);
+    accent.remove();
   }
 }
 

@@ -175,9 +175,10 @@ function markPassage(
   const drawn = candidates.map((candidate) => candidate.text);
   const texts = passages.map((one) => (kind === 'edge' ? withoutNumbers(comparable(one.text)) : comparable(one.text)));
   const row: readonly unknown[] = cited ? rowOf(anchors ?? [], ordinal! - 1) : passages;
-  const [first, last] = [row[0], row.at(-1)].map((one) =>
-    findPlace(drawn, texts, (passages as readonly unknown[]).indexOf(one)),
-  );
+  const places = row.map((one) => (passages as readonly unknown[]).indexOf(one));
+  // A cell with nothing but a box to be ticked is found by those beside it.
+  const worded = places.filter((place) => texts[place] !== '');
+  const [first, last] = [worded[0], worded.at(-1)].map((place) => findPlace(drawn, texts, place ?? -1));
   if (!first || !last) return undefined;
   const marked = candidates.slice(first.first, last.last + 1).filter((candidate) => candidate.text !== '');
   for (const { element } of marked) element.setAttribute('data-citation', 'true');

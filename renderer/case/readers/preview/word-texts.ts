@@ -25,6 +25,16 @@ export async function takeTexts(bytes: Uint8Array): Promise<DocumentTexts> {
   return { frame: withText(bytes, new Set(texts.keys()), '<document><body/></document>'), texts };
 }
 
+/** For each element the browser looks at all namespaces around it. Word declares thirty and uses a few. */
+export function parseText(xml: string): Element {
+  const start = xml.indexOf('>', xml.search(/<[^!?]/)) + 1;
+  const isUsed = (prefix: string) => xml.includes(`<${prefix}:`) || xml.includes(` ${prefix}:`);
+  const root = xml
+    .slice(0, start)
+    .replace(/\sxmlns:([\w.-]+)=("[^"]*"|'[^']*')/g, (whole, prefix: string) => (isUsed(prefix) ? whole : ''));
+  return new DOMParser().parseFromString(root + xml.slice(start), 'application/xml').documentElement;
+}
+
 /** The part that a document links under this mark. */
 export async function readLinked(bytes: Uint8Array, from: string, id: string) {
   const name = (await linksOf(bytes, from)).find((link) => link.id === id)?.name;
