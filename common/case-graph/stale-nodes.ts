@@ -165,9 +165,10 @@ function isSameDocument(passage: NodeData, holder: NodeData | undefined): boolea
   return documentHash !== undefined && documentHash === document?.hash;
 }
 
+/** A passage stays the same as long as its file does: a newer reader may only make other words of it. */
 function isSameBasis(one: NodeData, other: NodeData): boolean {
   return (
-    (one.body ?? one.title) === (other.body ?? other.title) &&
+    (one.anchorId !== undefined || (one.body ?? one.title) === (other.body ?? other.title)) &&
     one.origin === other.origin &&
     one.anchorId === other.anchorId &&
     one.date === other.date &&

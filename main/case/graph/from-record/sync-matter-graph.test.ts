@@ -156,6 +156,15 @@ describe("a lawyer's confirmation", () => {
     expect(headOf(next.state, 'contract-v1-3').data.body).toBe('合同编号 7');
   });
 
+  test('stays on what cites a passage whose words a newer reader makes out better', () => {
+    const cited = save(graph, matter, withFact(matter, { kind: 'confirmed', sources: ['contract-v1-1'] }));
+    const [contract] = matter.documents;
+    const anchors = contract!.anchors.map((anchor) => ({ ...anchor, text: Array.from(anchor.text).join(' ') }));
+    const { state } = save(cited.state, cited.record, { documents: [{ ...contract!, anchors }] }, importer);
+    expect(headOf(state, 'contract-v1-1').data.body).toBe(anchors[0]!.text);
+    expect(graphAt(state).nodes.filter(({ needsReview }) => needsReview)).toEqual([]);
+  });
+
   test.each([
     ['moves', { name: '合同.txt', relativePath: '合同/合同.txt' }],
     ["can't be reached", { missing: true }],
