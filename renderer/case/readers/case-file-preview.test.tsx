@@ -584,6 +584,51 @@ test('Clauses have the numbers that Word gives them, also where a list goes on f
   expect(copied(1, 0)).toBe(`金|一.1 ${second!.textContent}|`);
 });
 
+test('The number of a clause stands once around the end of a page', async () => {
+  const numbering =
+    '<w:numbering><w:abstractNum w:abstractNumId="1"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:lvlText w:val="%1."/></w:lvl></w:abstractNum>' +
+    '<w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num></w:numbering>';
+  const clause = (...runs: string[]) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="1"/></w:numPr></w:pPr>${runs.join('')}</w:p>`;
+  const end = '<w:r><w:lastRenderedPageBreak/></w:r>';
+  const body = clause(run('租金')) + clause(end, run('押金')) + clause(run('甲方应'), end, run('付款。'));
+  showFile('docx', await wordFile(body, { 'numbering.xml': numbering }));
+  const page = await sheets();
+  const numbered = [...page.querySelectorAll('p')].map((one) => [one.dataset['number'], one.textContent]);
+  expect(numbered).toEqual([
+    ['1.', '租金'],
+    ['2.', '押金'],
+    ['3.', '甲方应'],
+    [undefined, '付款。'],
+  ]);
+  expect(getComputedStyle([...page.querySelectorAll('p')].at(-1)!, '::before').content).toBe('none');
+});
+
+test('A letterhead lies where its sheet has it, and a picture that no browser draws is named', async () => {
+  const wp = 'xmlns:wp="drawing" xmlns:a="a" xmlns:pic="pic"';
+  const picture = (id: string) =>
+    `<a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip r:embed="${id}"/></pic:blipFill><pic:spPr><a:xfrm><a:ext cx="127000" cy="127000"/></a:xfrm></pic:spPr></pic:pic></a:graphicData></a:graphic>`;
+  const place = (name: string, offset: number) =>
+    `<wp:${name} relativeFrom="page"><wp:posOffset>${offset}</wp:posOffset></wp:${name}>`;
+  const anchor = `<w:r><w:drawing><wp:anchor ${wp}>${place('positionH', 1_270_000)}${place('positionV', 635_000)}<wp:extent cx="127000" cy="127000"/><wp:wrapNone/>${picture('logo')}</wp:anchor></w:drawing></w:r>`;
+  const sheet =
+    '<w:sectPr><w:headerReference w:type="default" r:id="header"/><w:pgSz w:w="11906" w:h="16838"/>' +
+    '<w:pgMar w:left="1000" w:right="1000" w:top="2000" w:bottom="1000" w:header="400" w:footer="400"/></w:sectPr>';
+  const chart = `<w:r><w:drawing><wp:inline ${wp}><wp:docPr descr="股权结构图"/>${picture('chart')}</wp:inline></w:drawing></w:r>`;
+  showFile(
+    'docx',
+    await wordFile(p('甲', chart) + sheet, {
+      'header.xml': `<w:hdr>${p(anchor)}</w:hdr>`,
+      'chart.emf': new Uint8Array(9),
+    }),
+  );
+  const page = await sheets();
+  // From the edge of the sheet 100 and 50 points, from the paragraph 50 and 30.
+  const { left, top } = page.querySelector<HTMLElement>('header p div, header p span[style*="left"]')!.style;
+  expect([left, top]).toEqual(['50pt', '30pt']);
+  expect(page.querySelector('.undrawn')).toHaveTextContent('股权结构图');
+});
+
 test('A style that names one font leaves the other as it was', async () => {
   const styles = `<w:styles><w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="Georgia" w:eastAsia="宋体"/></w:rPr></w:rPrDefault></w:docDefaults></w:styles>`;
   const body = p(run('甲 A', '<w:rFonts w:ascii="Arial"/>'), run('乙 B', '<w:rFonts w:eastAsia="黑体"/>'));

@@ -21,7 +21,8 @@ export async function wordFile(
   await add(
     '[Content_Types].xml',
     '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types">' +
-      '<Default Extension="xml" ContentType="application/xml"/><Default Extension="png" ContentType="image/png"/></Types>',
+      '<Default Extension="xml" ContentType="application/xml"/><Default Extension="png" ContentType="image/png"/>' +
+      '<Default Extension="emf" ContentType="image/x-emf"/></Types>',
   );
   await add('_rels/.rels', relations([link('r1', 'officeDocument', 'word/document.xml')]));
   const links = Object.entries(parts).map(([name, content]) => {

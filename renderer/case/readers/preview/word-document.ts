@@ -137,8 +137,9 @@ export async function buildWordDocument(
   const besides = [word.footnotesPart?.notes, word.endnotesPart?.notes, word.commentsPart?.comments];
   for (const element of besides.flat()) if (element) nameParents(element);
   const notes = readableModel(documentPart.body, heightsOfStyles(word.stylesPart?._xmlDocument));
-  // The package names its parts with a slash before them, where the renderer looks for them without.
-  for (const type of word.contentTypes) type.partName = type.partName?.replace(/^\//, '');
+  // The package names its parts with a slash before them, and the renderer looks for most of them without.
+  const types: { partName?: string }[] = word.contentTypes;
+  types.push(...types.map((type) => ({ ...type, partName: type.partName?.slice(1) ?? '' })));
   const nodes = await renderDocument(word, options);
 
   const body = inert.createElement('body');
