@@ -159,7 +159,9 @@ export const caseSentencesEnglish: Readonly<Record<string, string>> = {
   '[-…-] 标出文件中已划掉的文字，文件里没有这个记号：只引用它前面或后面的文字':
     'The marks [-…-] stand for words that are struck out, and are not in the file. Quote the words before or behind them.',
   '选区包含修订、批注、域或复杂结构，请使用 Word/WPS 修改；原文件已保留':
-    'The passage holds tracked changes, comments or fields. Change it in Word or WPS; the file is as it was.',
+    'The passage holds tracked changes, comments, fields or the like. Change it in Word or WPS; the file is as it was.',
+  '表格的空格或跨段落的一格不能这样修改，请使用 Word/WPS 修改；原文件已保留':
+    "An empty cell of a table, or one of several paragraphs, can't be changed like this. Change it in Word or WPS; the file is as it was.",
   '此格式不能直接修改，请根据材料起草文书': "This format can't be edited. Draft a document from it instead.",
   任务已取消: 'The task was cancelled.',
   '任务已取消，未写入文件': 'The task was cancelled. Nothing was written.',
