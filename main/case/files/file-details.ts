@@ -2,11 +2,11 @@ import { locate } from './file-references.ts';
 import {
   type CaseFile,
   type CaseFileRole,
+  currentVersion,
   type FileDetails,
   fileNotes,
   type FileNotes,
   type FileRef,
-  type FileVersion,
   type Matter,
   type OpenFileRef,
   versionMarks,
@@ -56,10 +56,9 @@ function note(matter: Matter, file: CaseFile, notes: FileNotes): void {
 export function shareNotes(matter: Matter, one: CaseFile, other: CaseFile): void {
   const notes = { ...saidIn(other, fileNotes), ...saidIn(one, fileNotes) };
   for (const file of [one, other]) note(matter, file, notes);
-  const current = ({ versions, currentVersionId }: CaseFile) => versions.find(({ id }) => id === currentVersionId)!;
-  const versions: FileVersion[] = [current(one), current(other)];
-  const marks = { ...saidIn(current(other), versionMarks), ...saidIn(current(one), versionMarks) };
-  for (const version of versions) Object.assign(version, marks);
+  const [first, second] = [currentVersion(one)!, currentVersion(other)!];
+  const marks = { ...saidIn(second, versionMarks), ...saidIn(first, versionMarks) };
+  for (const version of [first, second]) Object.assign(version, marks);
 }
 
 function saidIn<Item, Name extends keyof Item>(item: Item, names: readonly Name[]): Partial<Pick<Item, Name>> {

@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import type { CaseFile, Observation } from '../../../common/case.ts';
+import { type CaseFile, currentVersion, type Observation } from '../../../common/case.ts';
 import { groupBy } from '../../../base/group-by.ts';
 import { filesByPath } from './registered-files.ts';
 
@@ -74,6 +74,7 @@ export function recognisePapers(papers: readonly KnownPaper[], found: readonly F
 
 /** Of the surest sign first. Each is asked of all papers before the next one, so that no answer hangs on their order. */
 function findMoved(here: Map<FoundFile, KnownPaper>, away: readonly KnownPaper[], found: readonly FoundFile[]): void {
+  // Of equal ones, the one that was there at the last look is likelier than one that went long ago.
   const papers = new Set(
     away.toSorted((one, other) => Number(one.file.missing ?? 0) - Number(other.file.missing ?? 0)),
   );
@@ -229,7 +230,7 @@ function goneFrom(papers: readonly KnownPaper[], here: ReadonlyMap<FoundFile, Kn
   });
 }
 
-const textOf = ({ versions, currentVersionId }: CaseFile) => versions.find(({ id }) => id === currentVersionId)?.hash;
+const textOf = (file: CaseFile) => currentVersion(file)?.hash;
 
 /** How many names two paths have in common at their ends. */
 function sharedNames(one: string, other: string): number {

@@ -1,4 +1,4 @@
-import type { CaseFile, Matter } from '../../../common/case.ts';
+import { type CaseFile, currentVersion, type Matter } from '../../../common/case.ts';
 import { tellsMore } from '../../../common/spare-copies.ts';
 import type { MatterStore } from '../record/matter-store.ts';
 import { shareNotes } from './file-details.ts';
@@ -23,7 +23,9 @@ export async function settleGone(store: MatterStore, id: string, { answers, gone
     const heirs = new Map<string | undefined, CaseFile>();
     for (const file of newlyGone) {
       const copyId = copies.get(file.id);
-      const left = heirs.get(copyId) ?? files.find(({ id }) => id === copyId);
+      const copy = heirs.get(copyId) ?? files.find(({ id }) => id === copyId);
+      // Its text may be another one since, or couldn't be registered.
+      const left = copy && currentVersion(copy)?.hash === currentVersion(file)?.hash ? copy : undefined;
       if (left) shareNotes(matter, left, file);
       if (left && goesOn(files, cited, file, left)) {
         swapPlaces(file, left);
