@@ -28,7 +28,7 @@ function citeSources(value: string, cited: string[]): PhrasingContent[] {
     const stop = stopOf(value.slice(from));
     const number = String(cited.indexOf(id) + 1);
     const link: Link = { type: 'link', url: caseSourcePrefix + id, children: [{ type: 'text', value: number }] };
-    parts.push(withStop(link, stop));
+    parts.push(withStop(link, stop, 'citation-place'));
     from += stop.length;
   }
   if (parts.length > 0 && from < value.length) parts.push({ type: 'text', value: value.slice(from) });
@@ -41,8 +41,9 @@ export function stopOf(text: string): string {
 }
 
 /** Browsers break a line behind a button even before a comma, so both stand in an element that keeps them together. */
-export function withStop(link: Link, stop: string): PhrasingContent {
-  const data = { hName: 'span', hProperties: { className: [stop ? 'citation-end' : 'citation-place'] } };
+export function withStop(link: Link, stop: string, place?: string): PhrasingContent {
+  const className = [place ?? [], stop ? 'citation-end' : []].flat();
+  const data = { hName: 'span', hProperties: { className } };
   return { type: 'emphasis', data, children: stop ? [link, { type: 'text', value: stop }] : [link] };
 }
 

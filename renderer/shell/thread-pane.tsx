@@ -47,7 +47,14 @@ export function ThreadPane(props: ThreadPaneProps) {
 
   return (
     <div
-      className={props.promptRailVisible ? 'thread has-prompt-rail' : 'thread'}
+      className={[
+        'thread',
+        props.promptRailVisible && 'has-prompt-rail',
+        // Asked by the style sheet, it would cost each row that is drawn.
+        conversation.search.isOpen && 'is-searched',
+      ]
+        .filter(Boolean)
+        .join(' ')}
       onKeyDown={scroll.handlePageKey}
       onWheel={(event) => scroll.handleWheelBeside(event.nativeEvent)}
     >
