@@ -3,6 +3,7 @@ import { copyFile, mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { DocumentRecord, MaterialCategory, Matter } from '../../../common/case.ts';
 import { now } from '../../../base/now.ts';
+import { flushFile } from '../../../base/replace-file.ts';
 import { exists, hash, maxFileBytes } from './file-identity.ts';
 import { formatOf } from '../../../common/file-formats.ts';
 import { formatOfFile } from '../documents/format-of-file.ts';
@@ -89,7 +90,10 @@ async function formatNow(store: CaseRecords, id: string, documentId: string): Pr
   // Of a copy that is lost the reader tells.
   if (!(await exists(path))) return document.format;
   const format = await formatOfFile(path, file?.name ?? document.name);
-  if (format !== document.format) await copyFile(path, store.originalPath(id, { id: documentId, format }));
+  if (format === document.format) return format;
+  const named = store.originalPath(id, { id: documentId, format });
+  await copyFile(path, named);
+  await flushFile(named);
   return format;
 }
 
