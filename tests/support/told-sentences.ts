@@ -19,8 +19,8 @@ interface Node {
 
 /** The Chinese sentences that the case side throws, answers as a reason, or keeps as the error of something. */
 export function caseSentences(): Promise<ToldSentence[]> {
-  // What a document says stays in the document's language, and prompts are for models.
-  const ofOthers = /(readable-body|demo-case|system-prompt)\.ts$/;
+  // What a document says stays in the document's language, and prompts and advice are for models.
+  const ofOthers = /(readable-body|demo-case|system-prompt|waiting-beside)\.ts$/;
   return toldSentences(['main/case', 'case-graph-worker'], ofOthers, (text) => chinese.test(text));
 }
 

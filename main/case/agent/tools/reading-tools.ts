@@ -10,7 +10,8 @@ import { replacementOf } from './replaced-papers.ts';
 import { type CurrentDocument, currentDocuments } from '../current-documents.ts';
 import type { CaseTool, CaseToolCall } from './case-tool.ts';
 import { paperLines, type PassageLine, redlineOf, searchableTexts } from './passage-lines.ts';
-import { readWhole, waitingBeside } from './read-whole.ts';
+import { readWhole } from './read-whole.ts';
+import { waitingBeside } from './waiting-beside.ts';
 import { type CaseToolResult, jsonResult, textResult } from './tool-context.ts';
 
 /** The tools that read a case and change nothing. */
