@@ -464,6 +464,17 @@ test('A long text is reported whole, though most of it is not drawn before it is
   await expect.poll(marking).toBe(3000);
 });
 
+test('A line whose signs all stand over each other opens at once, and is marked whole', async () => {
+  const line = `เช่า${'\u0e49'.repeat(100_000)}`;
+  const began = performance.now();
+  showFile('txt', bytes(`${line}\nจบ`), { anchorText: line, anchorOrdinal: 1 });
+  const marked = () => [...document.querySelectorAll('mark')].map(({ textContent }) => textContent).join('');
+  await expect.poll(() => marked() === line).toBe(true);
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  // In one piece it takes half a minute.
+  expect(performance.now() - began).toBeLessThan(10_000);
+});
+
 async function fileAt(address: string): Promise<string> {
   return new Uint8Array(await (await fetch(address)).arrayBuffer()).toBase64();
 }

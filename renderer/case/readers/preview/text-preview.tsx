@@ -4,11 +4,9 @@ import { followSelection, markedText } from './follow-selection.ts';
 import { keepLine } from './keep-line.ts';
 import { keepPlace, showInMiddle } from './keep-place.ts';
 import type { ViewProps } from './previewed-file.ts';
-import { findLine, linesOf } from './text-lines.ts';
+import { findLine, linesOf, partsOf, type TextPart } from './text-lines.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 
-/** Only parts in view are laid out, so that a long log opens as fast as a note. */
-const linesOfPart = 200;
 const noLines: readonly string[] = [];
 
 /** A text as it is written: without tables, pictures or headings. */
@@ -16,6 +14,7 @@ export function TextPreview({ preview, position, passage, ...host }: ViewProps) 
   const area = useRef<HTMLDivElement>(null);
   const read = useMemo(() => linesOf(Uint8Array.fromBase64(preview.data)), [preview.data]);
   const lines = read ?? noLines;
+  const parts = useMemo(() => partsOf(lines), [lines]);
   const cited = useMemo(
     () => (passage?.text ? findLine(lines, passage.text, passage.ordinal) : undefined),
     [lines, passage],
@@ -61,16 +60,15 @@ export function TextPreview({ preview, position, passage, ...host }: ViewProps) 
     asked.current = passage;
   }, [passage, showPassage]);
 
-  const parts = Array.from({ length: Math.ceil(lines.length / linesOfPart) }, (_, index) => index * linesOfPart);
   return (
     <div ref={area} className="sheet-scroll" role="document" aria-label={preview.file.name} tabIndex={0}>
       <div className="text-sheet">
-        {parts.map((from) => (
-          <TextPart
-            key={from}
+        {parts.map((part) => (
+          <DrawnPart
+            key={`${part.from} ${part.piece?.[0]}`}
             lines={lines}
-            from={from}
-            cited={cited !== undefined && cited >= from && cited < from + linesOfPart ? cited : undefined}
+            part={part}
+            cited={cited !== undefined && cited >= part.from && cited < part.to ? cited : undefined}
           />
         ))}
       </div>
@@ -88,21 +86,30 @@ function ordinalOf(selection: Selection, sheet: Node): number {
   return lines.slice(0, -1).filter((line) => line.trim() !== '').length + 1;
 }
 
-interface TextPartProps {
+interface DrawnPartProps {
   lines: readonly string[];
-  from: number;
+  part: TextPart;
   cited: number | undefined;
 }
 
-const TextPart = memo(function TextPart({ lines, from, cited }: TextPartProps) {
-  const to = Math.min(from + linesOfPart, lines.length);
+const DrawnPart = memo(function DrawnPart({ lines, part: { from, to, piece, height }, cited }: DrawnPartProps) {
+  const style = { containIntrinsicHeight: `auto ${height}lh` };
+  if (piece) {
+    const cut = lines[from]!.slice(...piece);
+    return (
+      <pre style={style}>
+        {cited === undefined ? cut : <mark>{cut}</mark>}
+        {piece[1] === lines[from]!.length && '\n'}
+      </pre>
+    );
+  }
   const text = (start: number, end: number) =>
     lines
       .slice(start, end)
       .map((line) => `${line}\n`)
       .join('');
   return (
-    <pre style={{ containIntrinsicHeight: `auto ${to - from}lh` }}>
+    <pre style={style}>
       {cited === undefined ? (
         text(from, to)
       ) : (
