@@ -894,8 +894,19 @@ const locked = `%PDF-1.4
 3 0 obj<</Filter/Standard/V 1/R 2/O(${'o'.repeat(32)})/U(${'u'.repeat(32)})/P -4>>endobj
 trailer<</Root 1 0 R/Encrypt 3 0 R/ID[(a)(a)]>>`;
 
+const lines = `0 0 m ${'9 9 l 500 20 l '.repeat(1_500_000)} S`;
+const lineWithoutEnd = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 612 792]/Contents 4 0 R>>endobj
+4 0 obj<</Length ${lines.length}>>stream
+${lines}
+endstream endobj
+trailer<</Root 1 0 R>>`;
+
 test.each([
   ['pdf', bytes(locked), 'The file is locked with a password.'],
+  ['pdf', bytes(lineWithoutEnd), 'The file is too complex to be shown here.'],
   [
     'docx',
     new Uint8Array([0xd0, 0xcf, 0x11, 0xe0]).toBase64(),

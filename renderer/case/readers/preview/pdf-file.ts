@@ -1,11 +1,14 @@
 import * as pdfjs from 'pdfjs-dist/legacy/build/pdf.mjs';
 // oxlint-disable-next-line import/default -- the address, which the build gives
 import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
+import rendererAddress from 'pdfjs-dist/legacy/build/pdf.renderer.min.mjs?url';
 import { readDrawing } from '../../../../common/pdf-signs.ts';
 import { wordsOf } from '../../../../common/pdf-words.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
+// Pages are drawn in a worker, too: one line of a hostile file may take for ever.
+pdfjs.GlobalWorkerOptions.rendererSrc = rendererAddress;
 
 /** A worker takes longer to start than a page to be drawn, so one stands ready for the next file. */
 let ready: pdfjs.PDFWorker | undefined;
@@ -61,6 +64,25 @@ const maxEdge = 2 ** 14;
 /** As many pixels for each point of the paper are the most that a page gets. */
 const largest = 1.2;
 
+/**
+ * The busiest pages of court papers and reports have 14,000; plans of buildings have many more. A browser takes 200 bytes
+ * and more for each.
+ */
+const mostNumbers = 6_000_000;
+
+/** Ends the drawing of a page whose lines have too many points: a browser can't be stopped while it draws one of them. */
+function countLines(): Parameters<pdfjs.PDFPageProxy['render']>[0]['operationsFilter'] {
+  let numbers = 0;
+  return (index, { fnArray, argsArray }) => {
+    if (fnArray[index] === pdfjs.OPS.constructPath) {
+      const [, lines] = argsArray[index] as [number, [ArrayLike<number> | null] | null];
+      numbers += lines?.[0]?.length ?? 0;
+    }
+    if (numbers > mostNumbers) throw new Unreadable(reasons.tooMuch);
+    return true;
+  };
+}
+
 export interface PageOptions {
   /** The room that it may take; it never becomes much larger than on paper. */
   width: number;
@@ -98,7 +120,11 @@ export async function drawPage(document: PdfDocument, number: number, options: P
   canvas.height = Math.max(1, Math.round(viewport.height * density));
   canvas.style.width = `${viewport.width}px`;
   canvas.style.height = `${viewport.height}px`;
-  const drawing = page.render({ canvas, viewport: page.getViewport({ scale: scale * density }) });
+  const drawing = page.render({
+    canvas,
+    viewport: page.getViewport({ scale: scale * density }),
+    operationsFilter: countLines(),
+  });
   const stop = () => drawing.cancel();
   signal.addEventListener('abort', stop);
   try {

@@ -119,7 +119,8 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       .catch((failure: unknown) => {
         if (signal.aborted || pdf.isClosed()) return;
         // One damaged page is no reason to hide the others.
-        if (pdf.numPages === 1) onFailure(new Unreadable(reasons.damaged, failure));
+        if (pdf.numPages === 1)
+          onFailure(failure instanceof Unreadable ? failure : new Unreadable(reasons.damaged, failure));
         else setDamaged(number);
       })
       .finally(stopLimit);
