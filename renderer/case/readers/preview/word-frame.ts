@@ -52,7 +52,7 @@ export async function drawApart(request: DrawRequest, signal: AbortSignal): Prom
         clearTimeout(timer);
         if (typeof data === 'string') resolve(data);
         else if ('reason' in data) reject(new Unreadable(data.reason));
-        else if ('message' in data) reject(new Error(data.message));
+        else if ('message' in data) reject(new Unreadable(reasons.tooMuch, new Error(data.message)));
         else if (data.length > mostSigns || data.slowest > longestStop) reject(new Unreadable(reasons.tooMuchMemory));
         else port.postMessage('page');
       };
