@@ -106,6 +106,7 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   // The current version tells of all that it lacks, and one that waits of itself.
   const waiting =
     isReadOnly || !file ? [] : waitingVersions(matter, file).filter((one) => !isOld || one.version.id === version.id);
+  const isAside = isOld && version.conflict === true && waiting.length === 0;
   // What was kept beside the file is told of there.
   const isKept = file?.versions.some(({ id, conflict }) => conflict && id === notice?.versionId);
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
@@ -152,14 +153,6 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           )}
         </p>
       ))}
-      {waiting.length === 0 && isOld && version.conflict && (
-        <p className="banner">
-          {l(
-            '这一版没有写入文件：当时文件已有其他修改，或正在其他程序中打开。两者都已保留，可在版本历史中比较或恢复。',
-            'This version is not in the file, which had been changed or was open elsewhere. Both are kept: compare or restore them in the version history.',
-          )}
-        </p>
-      )}
       {replaced.size > 0 && !isOld && (
         <p className="banner tone-changed">
           <span>
@@ -181,12 +174,19 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           </button>
         </p>
       )}
-      {isOvertaken && !isSaving && (
+      {(isAside || (isOvertaken && !isSaving)) && (
         <p className="banner">
-          {t('A newer version is available.')}
-          <button type="button" className="button is-small" onClick={host.onLatest}>
-            {t('Refresh to latest')}
-          </button>
+          {isAside
+            ? l(
+                '这一版没有写入文件：当时文件已有其他修改，或正在其他程序中打开。两者都已保留，可在版本历史中比较或恢复。',
+                'This version is not in the file, which had been changed or was open elsewhere. Both are kept: compare or restore them in the version history.',
+              )
+            : t('A newer version is available.')}
+          {isOvertaken && (
+            <button type="button" className="button is-small" onClick={host.onLatest}>
+              {t('Refresh to latest')}
+            </button>
+          )}
         </p>
       )}
       {source && (

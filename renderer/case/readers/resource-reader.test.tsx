@@ -164,6 +164,46 @@ test('A failed attempt to save does not stand above the success of the one befor
   await expect.element(page.getByText('Saved, for the lawyer to review.')).not.toBeInTheDocument();
 });
 
+test('What was saved for a review is told of until somebody has reviewed it', async () => {
+  const reading = { ...select('Dear Sirs,'), editing: true, replacement: 'Dear Madam,' };
+  const matter = await showPane(null).legalApp.project('harbour');
+  const { id: fileId, currentVersionId: versionId } = matter.files!.find(
+    ({ name }) => name === 'Reply to landlord.md',
+  )!;
+  const before = showReader({ name: 'Reply to landlord.md', reading });
+  before.bridges.legal.editFile = () => ({ fileId, versionId, conflict: false, message: '已保存文件，供律师复核。' });
+  await button('Save revision').click();
+  await expect.poll(() => before.onOpen.mock.calls.length).toBe(1);
+
+  const { bridges } = showReader({ name: 'Reply to landlord.md', ref: { fileId, versionId } });
+  const notice = page.getByText('Saved, for the lawyer to review.');
+  await expect.element(notice).toBeVisible();
+  bridges.legal.reviewFile = () => matter;
+  await button('File details').last().click();
+  await button('Mark as reviewed').last().click();
+  await expect.element(notice).not.toBeInTheDocument();
+});
+
+test('A version that was left beside the file says so, and where the newest is, in one notice', async () => {
+  const { onOpen } = showReader({
+    name: 'Reply to landlord.md',
+    ref: { fileId: 'file-5', versionId: 'kept' },
+    matter: ({ files = [] }) => ({
+      files: files.map((file) => {
+        if (file.id !== 'file-5') return file;
+        const last = file.versions.at(-1)!;
+        const kept = { ...last, id: 'kept', madeFrom: last.id, conflict: true };
+        const versions = [...file.versions, kept, { ...last, id: 'applied', madeFrom: 'kept' }];
+        return { ...file, versions, currentVersionId: 'applied' };
+      }),
+    }),
+  });
+  await expect.element(page.getByText('This version is not in the file')).toBeVisible();
+  expect(document.querySelectorAll('.reader-notices .banner')).toHaveLength(1);
+  await button('Refresh to latest').click();
+  expect(onOpen.mock.lastCall![0]).toMatchObject({ versionId: 'applied' });
+});
+
 test('× takes the mark from the words, so that they can be marked again', async () => {
   showReader({ name: 'Reply to landlord.md' });
   await markLine('Dear Sirs,');

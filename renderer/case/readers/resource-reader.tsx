@@ -74,6 +74,11 @@ export function ResourceReader(props: ResourceReaderProps) {
 
   const notice = saved.versionId === ref.versionId ? saved.notice : undefined;
   const change = (request: () => Promise<Matter>) => run(request, onMatter);
+  const review = (action: 'review' | 'deliver') => {
+    // What was saved for a review isn't to be reviewed any more.
+    setSaved({ versionId: ref.versionId, notice: undefined });
+    change(() => legal.reviewFile(matter.id, ref, action));
+  };
   // The next field may be changed before the last one is stored, for which a look through the folder is waited for.
   const update = (changes: Parameters<typeof legal.updateFile>[2]) => {
     legal
@@ -178,7 +183,7 @@ export function ResourceReader(props: ResourceReaderProps) {
             isReadOnly={isReadOnly}
             busy={busy}
             onUpdate={update}
-            onReview={(action) => change(() => legal.reviewFile(matter.id, ref, action))}
+            onReview={review}
             onExport={isResult ? () => run(print) : undefined}
           />
         </div>
@@ -198,7 +203,7 @@ export function ResourceReader(props: ResourceReaderProps) {
         onApply={(waitingId) =>
           edit(() => legal.applyWaiting(matter.id, { ...ref, versionId: waitingId }), { waitingId })
         }
-        onReviewed={() => change(() => legal.reviewFile(matter.id, ref, 'review'))}
+        onReviewed={() => review('review')}
         onLatest={() => file && onOpen({ fileId: file.id, versionId: file.currentVersionId })}
         onRetry={() => document && change(() => legal.retryDocument(matter.id, document.id))}
       />
