@@ -109,6 +109,9 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const isAside = isOld && version.conflict === true && waiting.length === 0;
   // What was kept beside the file is told of there.
   const isKept = file?.versions.some(({ id, conflict }) => conflict && id === notice?.versionId);
+  const isTold = notice !== undefined && !isKept;
+  // The sentence about replaced evidence asks for a review, too, and so does what was just saved.
+  const isDue = isStale && replaced.size === 0;
   const canRetry = !isReadOnly && (document?.status === 'failed' || document?.status === 'needs-ocr');
   const isPicture = knownFormat(document?.format ?? '')?.shownAs === 'picture';
   // The page itself is seen below: a quotation would only repeat its head, but for those who hear it.
@@ -116,6 +119,11 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
   const isQuoted = !isWholePage || Boolean(error);
   const id = useId();
   const recognised = isPicture ? (document?.anchors ?? []) : [];
+  const markReviewed = (
+    <button type="button" className="button is-small" disabled={busy} onClick={host.onReviewed}>
+      {t('Mark as reviewed')}
+    </button>
+  );
 
   return (
     <div className="reader-notices">
@@ -138,9 +146,10 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
           </button>
         </p>
       )}
-      {notice && !isKept && (
-        <p className="banner tone-done" role="status">
-          {t(notice.text)}
+      {isTold && (
+        <p className="banner tone-done">
+          <span role="status">{t(notice.text)}</span>
+          {isDue && markReviewed}
         </p>
       )}
       {waiting.map(({ version: { id: waitingId }, changes }) => (
@@ -161,17 +170,13 @@ export function ReaderNotices({ matter, resource, shown, error, notice, busy, is
               `Evidence changed: ${namesOf(matter, replaced).join(', ')}. Check the sentences that rest on it, then mark this version as reviewed.`,
             )}
           </span>
-          <button type="button" className="button is-small" disabled={busy} onClick={host.onReviewed}>
-            {t('Mark as reviewed')}
-          </button>
+          {markReviewed}
         </p>
       )}
-      {isStale && replaced.size === 0 && (
+      {isDue && !isTold && (
         <p className="banner">
           {t('Case materials or facts have changed. Please review this version.')}
-          <button type="button" className="button is-small" disabled={busy} onClick={host.onReviewed}>
-            {t('Mark as reviewed')}
-          </button>
+          {markReviewed}
         </p>
       )}
       {(isAside || (isOvertaken && !isSaving)) && (

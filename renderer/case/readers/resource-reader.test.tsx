@@ -164,7 +164,7 @@ test('A failed attempt to save does not stand above the success of the one befor
   await expect.element(page.getByText('Saved, for the lawyer to review.')).not.toBeInTheDocument();
 });
 
-test('What was saved for a review is told of until somebody has reviewed it', async () => {
+test('What was saved asks once for a review, until somebody has reviewed it', async () => {
   const reading = { ...select('Dear Sirs,'), editing: true, replacement: 'Dear Madam,' };
   const matter = await showPane(null).legalApp.project('harbour');
   const { id: fileId, currentVersionId: versionId } = matter.files!.find(
@@ -175,12 +175,20 @@ test('What was saved for a review is told of until somebody has reviewed it', as
   await button('Save revision').click();
   await expect.poll(() => before.onOpen.mock.calls.length).toBe(1);
 
-  const { bridges } = showReader({ name: 'Reply to landlord.md', ref: { fileId, versionId } });
+  const restOnOldFacts = ({ files = [], artifacts, revision }: Matter): Partial<Matter> => ({
+    revision: revision + 1,
+    artifacts: [...artifacts, { ...artifacts[0]!, id: 'draft', basedOnRevision: revision }],
+    files: files.map((file) => ({
+      ...file,
+      versions: file.versions.map((one) => (one.id === versionId ? { ...one, artifactId: 'draft' } : one)),
+    })),
+  });
+  const { bridges } = showReader({ name: 'Reply to landlord.md', matter: restOnOldFacts });
   const notice = page.getByText('Saved, for the lawyer to review.');
   await expect.element(notice).toBeVisible();
+  await expect.element(page.getByText('Case materials or facts have changed')).not.toBeInTheDocument();
   bridges.legal.reviewFile = () => matter;
-  await button('File details').last().click();
-  await button('Mark as reviewed').last().click();
+  await button('Mark as reviewed').click();
   await expect.element(notice).not.toBeInTheDocument();
 });
 
