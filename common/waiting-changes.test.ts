@@ -42,6 +42,21 @@ test.each<[string, Given[], ReturnType<typeof waitingBeside>]>([
     [{ text: letter }, beside, { text: letter.replace('May', 'June') }],
     { 2: [change] },
   ],
+  [
+    'is done when the file has had its words, whatever they are by now',
+    [
+      { text: letter },
+      beside,
+      { text: changed, madeFrom: '1' },
+      { text: letter.replace('5,000', '7,000'), madeFrom: '3' },
+    ],
+    {},
+  ],
+  [
+    'waits again when the old words are back',
+    [{ text: letter }, beside, { text: changed, madeFrom: '1' }, { text: letter, madeFrom: '3' }],
+    { 2: [{ ...change, passage: '4-2' }] },
+  ],
   ['is done when the file has its words', [{ text: letter }, beside, { text: `${changed}\nAnna`, madeFrom: '1' }], {}],
   ['is done when the current version goes on from it', [{ text: letter }, beside, { text: 'x', madeFrom: '2' }], {}],
   [

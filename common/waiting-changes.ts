@@ -55,18 +55,43 @@ function changesLeft(
   const [before, after, now] = [origin, version, current].map((one) => passagesOf(matter, one));
   if (!before?.length || !after?.length || !now?.length) return undefined;
   const changes = changesBetween(textsOf(before), textsOf(after));
+  if (!changes) return undefined;
+  const since = file.versions.slice(file.versions.indexOf(version) + 1);
+  const earlier = [...lineOf(matter, file, current)]
+    .filter((one) => one !== current && since.includes(one))
+    .map((one) => passagesOf(matter, one))
+    .filter((text) => text.length > 0);
+  const wasThere = (change: Change) => earlier.some((text) => !missingFrom(text, before, [change]).has(change));
+  return [...missingFrom(now, before, changes)].flatMap(([change, passage]): WaitingChange[] => {
+    const { quote, replacement } = change;
+    if (passage !== undefined) return [{ quote, replacement, passage }];
+    // What the file has had was decided, whatever somebody made of it there. Only where the old words stand again it may
+    // have been saved from an older text.
+    return wasThere(change) ? [] : [{ quote, replacement }];
+  });
+}
+
+/** The changes that a text doesn't have, each with the passage that its words stand in, if there is one. */
+function missingFrom(
+  now: readonly Anchor[],
+  before: readonly Anchor[],
+  changes: readonly Change[],
+): ReadonlyMap<Change, string | undefined> {
   const places = placesIn(textsOf(before), textsOf(now));
-  return changes?.flatMap(({ at, quote, replacement }): WaitingChange[] => {
+  const missing = new Map<Change, string | undefined>();
+  for (const change of changes) {
+    const { at, quote, replacement } = change;
     const passage = places?.get(at);
     const own = passage === undefined ? now : [now[passage]!];
     const has = (words: string, among: readonly Anchor[]) => among.some(({ text }) => text.includes(words));
     const isThere = quote.includes(replacement)
       ? !has(quote, own)
       : replacement.split('\n').every((line) => has(line, replacement.includes('\n') ? now : own));
-    if (isThere) return [];
+    if (isThere) continue;
     const [found, ...others] = own.filter(({ text }) => text.split(quote).length === 2);
-    return [{ quote, replacement, ...(found && others.length === 0 && { passage: found.id }) }];
-  });
+    missing.set(change, others.length === 0 ? found?.id : undefined);
+  }
+  return missing;
 }
 
 /** Without the quotations at the end of a workpaper, which nobody writes by hand. */
