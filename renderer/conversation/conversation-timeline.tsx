@@ -59,6 +59,9 @@ export interface ConversationTimelineProps extends Omit<TimelineItemActions, 'on
   promptResizeHandle?: ReactNode;
 }
 
+/** Below that the title follows the scrolling. Further on nothing of it changes, and an answer that grows costs it no work. */
+const TITLE_LEFT_PX = 60;
+
 /** The pane in which a thread is read. Where it scrolls when something changes is for `useTimelineScroll` to say. */
 export const ConversationTimeline = memo(function ConversationTimeline(props: ConversationTimelineProps) {
   const { isTranscriptLoading, timelinePaneRef, timelinePaneElementRef, threadSearch } = props;
@@ -95,6 +98,15 @@ export const ConversationTimeline = memo(function ConversationTimeline(props: Co
     // Only a list that takes the place of another in the same moment goes on where that one stood.
     placeRef.current = undefined;
   });
+  useEffect(() => {
+    const pane = timelinePaneRef.current;
+    const thread = pane?.closest('.thread');
+    if (!pane || !thread) return undefined;
+    const look = () => thread.toggleAttribute('data-title-left', pane.scrollTop > TITLE_LEFT_PX);
+    look();
+    pane.addEventListener('scroll', look, { passive: true });
+    return () => pane.removeEventListener('scroll', look);
+  }, [timelinePaneRef]);
   useEffect(() => {
     const pane = timelinePaneRef.current;
     if (!pane || !onTimelineScroll) return undefined;
