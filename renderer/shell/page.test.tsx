@@ -19,6 +19,23 @@ test('the shown thread follows the selection; an answer to a thread left behind 
   await expect.element(page.getByText('Not on this notice.')).not.toBeInTheDocument();
 });
 
+test('a mail that was attached from another folder is opened by way of the case, one of the project by itself', async () => {
+  const bridges = await showPage();
+  const file = (fsPath: string) =>
+    ({ kind: 'file', name: fsPath.slice(-9), mimeType: 'message/rfc822', fsPath }) as const;
+  const { path } = bridges.getState().workspaces.find(({ id }) => id === 'harbour')!;
+  const attachments = [file('/home/ann/Downloads/offer.eml'), file(`${path}/reply.eml`)];
+  const item = { kind: 'message', id: 'm', role: 'user', text: 'Read these', createdAt: '', attachments } as const;
+  bridges.push('onSelectedTranscriptChanged', { workspaceId: 'harbour', sessionId: 'forfeit', transcript: [item] });
+  bridges.legal.resolveFile = () => ({ fileId: 'taken', versionId: '1' });
+  await button(/offer\.eml/).click();
+  await expect
+    .poll(() => bridges.asked.find(({ name }) => name === 'openFile')?.args[1])
+    .toMatchObject({ fileId: 'taken' });
+  await button(/reply\.eml/).click();
+  await expect.poll(() => names(bridges.asked)).toContain('openWorkspaceFile');
+});
+
 test('a notice that was dismissed stays away from its thread alone', async () => {
   const bridges = await showPage();
   const notice = page.getByText('written by a newer version', { exact: false });

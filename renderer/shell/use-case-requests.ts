@@ -3,6 +3,7 @@ import type { WorkspaceRecord } from '../../common/state.ts';
 import { formatOf, isMaterial } from '../../common/file-formats.ts';
 import { caseSourceEvent, fileScheme, isCaseSourceId } from '../../common/links.ts';
 import type { CaseDesk } from '../case/case-desk.ts';
+import { isFromElsewhere, pathInProject } from '../case/documents/find-resource.ts';
 import { useHeldCase } from '../case/open-case.ts';
 import { resolveCaseFile } from '../conversation/conversation-file-card.tsx';
 import type { DiffFileRequest } from '../tools/diff-panel.tsx';
@@ -64,7 +65,9 @@ export function useCaseRequests(options: CaseRequestsOptions) {
   });
   const openOutside = useStableCallback((workspaceId: string, path: string) => {
     onFileError('');
-    openWithSystem(requests, workspaceId, path).catch(reportFailure(path));
+    const folder = selectedWorkspace?.id === workspaceId ? selectedWorkspace.path : undefined;
+    const isOfCase = path.startsWith(fileScheme) || isFromElsewhere(pathInProject(folder, path));
+    openWithSystem(requests, workspaceId, path, isOfCase).catch(reportFailure(path));
   });
   const prompt = useStableCallback(options.onPrompt);
 
@@ -125,9 +128,17 @@ export function useCaseRequests(options: CaseRequestsOptions) {
   };
 }
 
-/** In the program that the system has for it. A link names one version of a case file, which only the case knows. */
-async function openWithSystem({ app, legal }: Requests, workspaceId: string, path: string): Promise<void> {
-  if (!path.startsWith(fileScheme)) {
+/**
+ * In the program that the system has for it. A link names one version of a case file, which only the case knows. So does it
+ * know what the lawyer has attached from another folder.
+ */
+async function openWithSystem(
+  { app, legal }: Requests,
+  workspaceId: string,
+  path: string,
+  isOfCase: boolean,
+): Promise<void> {
+  if (!isOfCase) {
     await app.openWorkspaceFile(workspaceId, path);
     return;
   }

@@ -25,15 +25,23 @@ export function sourceResource(matter: Matter, anchorId: string): FileResource |
 
 /** What a path of the project folder, or one from where a file was imported, stands for. */
 export function pathResource(matter: Matter, workspaceId: string, path: string): CaseResource | undefined {
-  const plain = path.replaceAll('\\', '/');
-  const root = matter.projectPath?.replaceAll('\\', '/').replace(/\/$/, '');
-  const relative = root && plain.startsWith(`${root}/`) ? plain.slice(root.length + 1) : plain;
+  const relative = pathInProject(matter.projectPath, path);
   const isThisFile = (file: CaseFile) =>
     file.relativePath?.replaceAll('\\', '/') === relative || file.importedFrom === path;
   const file = matter.files?.find(isThisFile);
   if (file) return fileResource(matter, { fileId: file.id });
   return { kind: 'workspace-file', workspaceId, path: relative, title: lastPart(relative) };
 }
+
+/** The path from the project folder on; whole when it leads elsewhere. */
+export function pathInProject(folder: string | undefined, path: string): string {
+  const plain = path.replaceAll('\\', '/');
+  const root = folder?.replaceAll('\\', '/').replace(/\/$/, '');
+  return root && plain.startsWith(`${root}/`) ? plain.slice(root.length + 1) : plain;
+}
+
+/** Whether such a path leads out of the project folder. */
+export const isFromElsewhere = (path: string) => /^(\/|[a-z]:\/)/i.test(path);
 
 /** A version that another case may hold; then the tab says which. */
 export function historicalResource(matter: Matter, found: HistoricalReference, unnamed: string): FileResource {

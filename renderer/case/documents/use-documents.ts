@@ -14,7 +14,7 @@ import {
   type OpenOptions,
   resourceKey,
 } from '../case-resource.ts';
-import { fileResource, historicalResource, pathResource, sourceResource } from './find-resource.ts';
+import { fileResource, historicalResource, pathResource, sourceResource, isFromElsewhere } from './find-resource.ts';
 import {
   groupOf,
   openResource,
@@ -240,9 +240,6 @@ export function useDocuments({ matter, workspaceId, graphActive, held, onOpenRes
   const [stable] = useState(() => ({ ...operations, ...more }));
   return useMemo(() => ({ ...stable, ...shown, ...held }), [stable, shown, held]);
 }
-
-/** Whether the path of a resource leads out of the project folder. */
-const isFromElsewhere = (path: string) => /^(\/|[a-z]:\/)/i.test(path);
 
 /** Goes to the pane in which it is open already, unless that is the active one or none. */
 function inPaneWith(layout: ResourceLayout, resource: CaseResource): ResourceLayout {
