@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import contract from '../../testing/files/contract.zh.docx?url';
 import terminationNotice from '../../testing/files/termination-notice.zh.pdf?url';
@@ -33,7 +33,11 @@ function showFile(format: string, data: string, more: Partial<CaseFilePreviewPro
     </div>
   );
   const draw = show(preview(more));
-  return { ...reports, change: (props: Partial<CaseFilePreviewProps>) => draw(preview(props)) };
+  return {
+    ...reports,
+    change: (props: Partial<CaseFilePreviewProps>) => draw(preview(props)),
+    close: () => draw(null),
+  };
 }
 
 const cite = (anchors: Cited[], ordinal: number) => ({
@@ -783,6 +787,30 @@ BT /F 12 Tf 2 Tc 50 700 Td (The rent of the flat is due) Tj ET
 endstream endobj
 5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>endobj
 trailer<</Root 1 0 R>>`;
+
+test('Of PDFs that were closed no thread goes on', async () => {
+  const started = new Set<unknown>();
+  const construct = (thread: typeof Worker, [address, options]: ConstructorParameters<typeof Worker>) => {
+    const one = new thread(address, options);
+    started.add(one);
+    return one;
+  };
+  const ended = vi.spyOn(Worker.prototype, 'terminate');
+  vi.stubGlobal('Worker', new Proxy(Worker, { construct }));
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    ended.mockRestore();
+  });
+  const data = await fileAt(terminationNotice);
+  for (let file = 0; file < 3; file++) {
+    const { close } = showFile('pdf', data);
+    await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();
+    close();
+  }
+  // Two stand ready for the next file.
+  const running = [...started].filter((one) => !ended.mock.contexts.includes(one as Worker));
+  expect(running.length).toBeLessThanOrEqual(2);
+});
 
 test('What is marked in a PDF are the words that the agent has read there, however wide they are set', async () => {
   showFile('pdf', bytes(spaced));

@@ -1,26 +1,35 @@
 import * as pdfjs from 'pdfjs-dist/legacy/build/pdf.mjs';
 // oxlint-disable-next-line import/default -- the address, which the build gives
 import workerAddress from 'pdfjs-dist/legacy/build/pdf.worker.min.mjs?url';
-import rendererAddress from 'pdfjs-dist/legacy/build/pdf.renderer.min.mjs?url';
+import drawerAddress from 'pdfjs-dist/legacy/build/pdf.renderer.min.mjs?url';
 import { readDrawing } from '../../../../common/pdf-signs.ts';
 import { wordsOf } from '../../../../common/pdf-words.ts';
 import { reasons, Unreadable } from './unreadable.ts';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
-// Pages are drawn in a worker, too: one line of a hostile file may take for ever.
-pdfjs.GlobalWorkerOptions.rendererSrc = rendererAddress;
 
-/** A worker takes longer to start than a page to be drawn, so one stands ready for the next file. */
-let ready: pdfjs.PDFWorker | undefined;
-const prepare = () => void (ready ??= new pdfjs.PDFWorker({ verbosity: 0 }));
+/** A thread that reads a file, and one that draws its pages: a hostile one may keep both busy for ever. */
+interface Threads {
+  reader: pdfjs.PDFWorker;
+  drawer: Worker;
+}
+
+const startThreads = (): Threads => ({
+  reader: new pdfjs.PDFWorker({ verbosity: 0 }),
+  drawer: new Worker(drawerAddress, { type: 'module' }),
+});
+
+/** They take longer to start than a page to be drawn, so two stand ready for the next file. */
+let ready: Threads | undefined;
+const prepare = () => void (ready ??= startThreads());
 prepare();
 
-function takeWorker(): pdfjs.PDFWorker {
-  const worker = ready ?? new pdfjs.PDFWorker({ verbosity: 0 });
+function takeThreads(): Threads {
+  const threads = ready ?? startThreads();
   ready = undefined;
   // Not while this file needs the processor.
   requestIdleCallback(prepare, { timeout: 2000 });
-  return worker;
+  return threads;
 }
 
 export type PdfDocument = pdfjs.PDFDocumentProxy;
@@ -30,11 +39,12 @@ export interface OpenPdf {
   close: () => void;
 }
 
-/** Opens a file in a worker of its own, so that a hostile one keeps nothing else waiting. Whoever opens it closes it. */
+/** Opens a file in threads of its own, so that a hostile one keeps nothing else waiting. Whoever opens it closes it. */
 export function openPdf(bytes: Uint8Array): OpenPdf {
-  const worker = takeWorker();
+  const { reader, drawer } = takeThreads();
+  pdfjs.GlobalWorkerOptions.rendererPorts = [drawer];
   const task = pdfjs.getDocument({
-    worker,
+    worker: reader,
     data: bytes,
     // Without these, Chinese text in fonts that the file doesn't bring along is empty.
     cMapUrl: '/pdf/cmaps/',
@@ -53,7 +63,8 @@ export function openPdf(bytes: Uint8Array): OpenPdf {
     }),
     close: () => {
       task.destroy().catch(() => undefined);
-      worker.destroy();
+      reader.destroy();
+      drawer.terminate();
     },
   };
 }
