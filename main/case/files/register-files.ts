@@ -39,29 +39,49 @@ export async function registerFiles(
       return undefined;
     }
   };
+  const ready = new Set<Promise<StoredFile | undefined>>();
+  const begin = (item: IncomingFile) => {
+    const stored = store(item);
+    const read = async () => (await stored)?.version?.original.outcome;
+    read().then(() => ready.add(stored), console.error);
+    return stored;
+  };
   const groups: Promise<StoredFile | undefined>[][] = [];
   const reads: Promise<void>[] = [];
+  /** With the first group go those behind it for which nobody has to wait: a save of a large case takes its time. */
   const registerFirst = async () => {
-    const group = (await Promise.all(groups.shift() ?? [])).filter((stored) => stored !== undefined);
+    const first = groups.shift() ?? [];
+    await Promise.all(first);
+    while (groups[0]?.every((stored) => ready.has(stored))) first.push(...groups.shift()!);
+    const group = (await Promise.all(first)).filter((stored) => stored !== undefined);
     if (group.length > 0) reads.push((await registerGroup(files, id, group)).read);
   };
 
+  /** The next files are copied meanwhile. */
+  let registering = Promise.resolve();
   let bytes = 0;
   try {
     for await (const item of incoming) {
       const size = item.content?.size ?? 0;
       const group = groups.at(-1);
       if (group && group.length < maxGroupFiles && bytes + size <= maxGroupBytes) {
-        group.push(store(item));
+        group.push(begin(item));
         bytes += size;
       } else {
-        if (groups.length > maxGroupsAhead) await registerFirst();
-        groups.push([store(item)]);
+        if (groups.length > maxGroupsAhead) {
+          await registering;
+          registering = registerFirst();
+          // A failure is told where it is waited for.
+          registering.catch(() => undefined);
+        }
+        groups.push([begin(item)]);
         bytes = size;
       }
     }
+    await registering;
     while (groups.length > 0) await registerFirst();
   } finally {
+    await Promise.allSettled([registering]);
     await Promise.all(reads);
   }
 }
