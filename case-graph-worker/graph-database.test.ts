@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path';
 import { DatabaseSync } from '@photostructure/sqlite';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CaseGraphState } from '../common/graph-records.ts';
-import { GraphDatabase } from './graph-database.ts';
+import { GraphDatabase, IncomingWrite } from './graph-database.ts';
 import { type CaseWrite, graphLists, type Piece } from './messages.ts';
 import { failureText } from './open-database.ts';
 
@@ -90,7 +90,7 @@ function putCase(database: GraphDatabase, graph: Graph, options: Partial<CaseWri
   const lines = (records: readonly unknown[]) =>
     Buffer.from(records.map((record) => JSON.stringify(record)).join('\n'));
   const pieces: Piece[] = graphLists.map((list) => ({ list, text: lines(graph[list]) }));
-  return database.putCase(write, [{ list: 'matter', text: lines([record]) }, ...pieces]);
+  return database.putCase(write, new IncomingWrite().add([{ list: 'matter', text: lines([record]) }, ...pieces]));
 }
 
 async function readCase(database: GraphDatabase, caseId = 'case') {

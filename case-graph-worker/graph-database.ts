@@ -137,12 +137,12 @@ export class GraphDatabase {
     };
   }
 
-  async putCase(write: CaseWrite, pieces: readonly Piece[]): Promise<WriteAnswer> {
+  async putCase(write: CaseWrite, incoming: IncomingWrite): Promise<WriteAnswer> {
     const database = await this.openInPlace();
     if (write.entry.id !== write.caseId || !write.commandId || !write.signature) throw new Error('案件图提交标识无效');
     database.exec('BEGIN IMMEDIATE');
     try {
-      const answer = this.write(database, write, pieces);
+      const answer = this.write(database, write, incoming);
       // A repeated or stale write has changed nothing.
       database.exec('COMMIT');
       this.hasNews = true;
@@ -182,7 +182,7 @@ export class GraphDatabase {
     if (known) this.remember(caseId, known);
   }
 
-  private write(database: Database, write: CaseWrite, pieces: readonly Piece[]): WriteAnswer {
+  private write(database: Database, write: CaseWrite, incoming: IncomingWrite): WriteAnswer {
     const { caseId, commandId, signature, currentCommit, baselineAt } = write;
     const receipt = this.findReceipt(database, caseId, commandId);
     if (receipt) {
@@ -191,10 +191,8 @@ export class GraphDatabase {
     }
     const known = this.recall(database, caseId);
     if (write.after !== undefined && write.after !== known?.command) return 'stale';
-    const changes = judgeWrite(known, write, incomingLists(pieces), (list, id) =>
-      storedText(database, list, caseId, id),
-    );
-    const record = recordText(pieces, known?.record);
+    const changes = judgeWrite(known, write, incoming.lists, (list, id) => storedText(database, list, caseId, id));
+    const record = recordText(incoming.record, known?.record);
 
     const run: Run = (sql, ...values) => void this.prepare(database, sql).run(...values);
     writeChanges(run, caseId, changes, known);
@@ -319,13 +317,22 @@ async function sendRecord(record: Uint8Array, send: SendPieces): Promise<void> {
   }
 }
 
-function incomingLists(pieces: readonly Piece[]): IncomingLists {
-  const lists = Object.fromEntries(graphLists.map((list) => [list, [] as Incoming<unknown>[]]));
-  for (const piece of pieces) {
-    if (piece.list === 'matter') continue;
-    for (const text of linesOf(piece.text)) lists[piece.list]!.push({ value: JSON.parse(text.toString()), text });
+/** What comes for one write. It is read while the rest is still on its way. */
+export class IncomingWrite {
+  readonly record: Piece[] = [];
+  readonly lists = Object.fromEntries(graphLists.map((list) => [list, [] as unknown[]])) as unknown as IncomingLists;
+
+  add(pieces: readonly Piece[]): this {
+    for (const piece of pieces) {
+      if (piece.list === 'matter') {
+        this.record.push(piece);
+        continue;
+      }
+      const list = this.lists[piece.list] as Incoming<unknown>[];
+      for (const text of linesOf(piece.text)) list.push({ value: JSON.parse(text.toString()), text });
+    }
+    return this;
   }
-  return lists as unknown as IncomingLists;
 }
 
 function* linesOf(text: Uint8Array): Generator<Buffer> {

@@ -1,6 +1,6 @@
 import { failureText } from './open-database.ts';
-import { GraphDatabase, type SendPieces } from './graph-database.ts';
-import type { GraphWorkerMessage, GraphWorkerReply, Piece } from './messages.ts';
+import { GraphDatabase, IncomingWrite, type SendPieces } from './graph-database.ts';
+import type { GraphWorkerMessage, GraphWorkerReply } from './messages.ts';
 
 /** The program that keeps the cases of one owner: it answers one request after the other until its connection ends. */
 
@@ -11,7 +11,7 @@ const database = new GraphDatabase(path, (from) => {
   post({ restoredFrom: from.toISOString() }).catch(console.error);
 });
 /** What has come ahead of requests. */
-const ahead = new Map<number, Piece[]>();
+const ahead = new Map<number, IncomingWrite>();
 const endDelayMs = 10;
 
 const post = (reply: GraphWorkerReply) =>
@@ -22,7 +22,7 @@ const post = (reply: GraphWorkerReply) =>
   });
 
 async function answer({ id, method, args }: Extract<GraphWorkerMessage, { method: string }>): Promise<void> {
-  const pieces = ahead.get(id) ?? [];
+  const incoming = ahead.get(id) ?? new IncomingWrite();
   ahead.delete(id);
   const send: SendPieces = (pieces) => post({ id, pieces });
   const [first, second, third] = args as [never, never, never];
@@ -32,7 +32,7 @@ async function answer({ id, method, args }: Extract<GraphWorkerMessage, { method
     readCase: () => database.readCase(first, second, third, send),
     readMatter: () => database.readMatter(first, send),
     listMatters: () => database.listMatters(),
-    putCase: () => database.putCase(first, pieces),
+    putCase: () => database.putCase(first, incoming),
     receipt: () => database.receipt(first, second),
     getLayout: () => database.getLayout(first),
     saveLayout: () => database.saveLayout(first, second),
@@ -53,7 +53,7 @@ async function answer({ id, method, args }: Extract<GraphWorkerMessage, { method
 let last = Promise.resolve();
 
 process.on('message', (message: GraphWorkerMessage) => {
-  if ('pieces' in message) ahead.set(message.id, [...(ahead.get(message.id) ?? []), ...message.pieces]);
+  if ('pieces' in message) ahead.set(message.id, (ahead.get(message.id) ?? new IncomingWrite()).add(message.pieces));
   else last = last.then(() => answer(message));
 });
 

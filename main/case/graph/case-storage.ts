@@ -14,7 +14,7 @@ import {
 } from '../../../case-graph-worker/messages.ts';
 import { type CaseEntry, caseEntry } from '../record/case-entry.ts';
 import { encodeRecord, parseRecord } from '../record/record-encoding.ts';
-import { inTurns, newRecords, recordLines, signatureOf, wholeGraph } from './graph-pieces.ts';
+import { inTurns, newRecords, recordLines, signed, wholeGraph } from './graph-pieces.ts';
 import type { GraphWorkerClient } from './graph-worker-client.ts';
 import { damaged, parseLines } from './record-lines.ts';
 import { placesOf, placesWithin, recordPieces, type TextPlaces } from './record-pieces.ts';
@@ -110,18 +110,18 @@ export class CaseStorage {
     }));
     if (!head) return;
     const before = graphOf(id, head, lists);
-    const pieces = await recordLines(newRecords(before, revise(before)) ?? new Map());
+    const changes = newRecords(before, revise(before)) ?? new Map();
     const { command, ...unchanged } = head;
     const write: CaseWrite = {
       caseId: id,
       commandId: randomUUID(),
-      signature: await signatureOf(pieces),
+      signature: '',
       expectedCommit: head.currentCommit,
       after: command,
       entry,
       ...unchanged,
     };
-    const answer = await this.database.call('putCase', [write], () => ({ pieces: inTurns(pieces) }));
+    const answer = await this.put(write, () => recordLines(changes));
     this.forget(id);
     if (answer === 'stale') throw new Error(outdated);
   }
@@ -139,11 +139,6 @@ export class CaseStorage {
   ): Promise<WriteAnswer> {
     const { graph, commandId, expectedCommit } = input;
     const changes = before?.stored && newRecords(before.stored.graph, graph);
-    const pieces = [
-      ...recordPieces(texts, changes ? before!.places : new Map()),
-      ...(await recordLines(changes ?? wholeGraph(graph))),
-    ];
-    input.signature ||= await signatureOf(pieces);
     const write: CaseWrite = {
       caseId: graph.caseId,
       commandId,
@@ -154,7 +149,24 @@ export class CaseStorage {
       currentCommit: graph.currentCommit,
       baselineAt: graph.baselineAt,
     };
-    return this.database.call('putCase', [write], () => ({ pieces: inTurns(pieces) }));
+    const pieces = function* () {
+      yield* recordPieces(texts, changes ? before!.places : new Map());
+      yield* recordLines(changes ?? wholeGraph(graph));
+    };
+    try {
+      return await this.put(write, pieces);
+    } finally {
+      input.signature = write.signature;
+    }
+  }
+
+  /** The write itself is sent last. When it has no signature, it gets that of the pieces which went ahead. */
+  private put(write: CaseWrite, pieces: () => Iterable<Piece>): Promise<WriteAnswer> {
+    const sign = (signature: string) => void (write.signature = signature);
+    const { signature } = write;
+    return this.database.call('putCase', [write], () => ({
+      pieces: inTurns(signature ? pieces() : signed(pieces(), sign)),
+    }));
   }
 
   private async readEntries(): Promise<Map<string, CaseEntry>> {

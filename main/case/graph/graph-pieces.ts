@@ -4,7 +4,8 @@ import { type GraphList, graphLists, type GraphRecord, type Piece } from '../../
 import { lineOf } from './record-lines.ts';
 
 const pieceBytes = 512 * 1024;
-const lineBreak = Buffer.from('\n');
+/** A Chinese sign takes three bytes. */
+const pieceLength = pieceBytes / 2;
 
 /**
  * The records in which a graph differs from the one it grew from, or nothing when it didn't grow from it. Unchanged
@@ -31,32 +32,29 @@ export function newRecords(
   return changes;
 }
 
-/** Records as texts, one on each line, in pieces. Everybody else has a turn after each. */
-export async function recordLines(lists: ReadonlyMap<GraphList, readonly GraphRecord[]>): Promise<Piece[]> {
-  const pieces: Piece[] = [];
+/** Records as texts, one on each line, in pieces. Each is made when it is taken. */
+export function* recordLines(lists: ReadonlyMap<GraphList, readonly GraphRecord[]>): Generator<Piece> {
   for (const [list, records] of lists) {
-    let lines: Buffer[] = [];
-    let bytes = 0;
+    let lines: string[] = [];
+    let length = 0;
     for (const [index, record] of records.entries()) {
       const line = lineOf(record);
-      lines.push(line, lineBreak);
-      bytes += line.length;
-      if (bytes < pieceBytes && index < records.length - 1) continue;
-      pieces.push({ list, text: Buffer.concat(lines) });
-      if (bytes >= pieceBytes) await turn();
+      lines.push(line);
+      length += line.length;
+      if (length < pieceLength && index < records.length - 1) continue;
+      yield { list, text: Buffer.from(lines.join('\n')) };
       lines = [];
-      bytes = 0;
+      length = 0;
     }
   }
-  return pieces;
 }
 
 export function wholeGraph(graph: CaseGraphState): Map<GraphList, readonly GraphRecord[]> {
   return new Map(graphLists.map((list) => [list, graph[list]]));
 }
 
-/** Small pieces together, large ones one after another. */
-export async function* inTurns(pieces: readonly Piece[]): AsyncGenerator<readonly Piece[]> {
+/** Small pieces together, large ones one after another. Everybody else has a turn after each. */
+export async function* inTurns(pieces: Iterable<Piece>): AsyncGenerator<readonly Piece[]> {
   let together: Piece[] = [];
   let bytes = 0;
   for (const piece of pieces) {
@@ -71,16 +69,14 @@ export async function* inTurns(pieces: readonly Piece[]): AsyncGenerator<readonl
   if (together.length > 0) yield together;
 }
 
-export async function signatureOf(pieces: readonly Piece[]): Promise<string> {
+/** Tells the signature of all pieces when the last one has been taken. */
+export function* signed(pieces: Iterable<Piece>, tell: (signature: string) => void): Generator<Piece> {
   const hash = createHash('sha256');
-  let bytes = 0;
   for (const piece of pieces) {
     hash.update('text' in piece ? piece.text : piece.kept.join(' '));
-    bytes += 'text' in piece ? piece.text.length : 0;
-    if (bytes >= pieceBytes) await turn();
-    if (bytes >= pieceBytes) bytes = 0;
+    yield piece;
   }
-  return hash.digest('hex');
+  tell(hash.digest('hex'));
 }
 
 function turn(): Promise<void> {

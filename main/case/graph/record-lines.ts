@@ -14,8 +14,8 @@ const versionMark = Buffer.from(',"version":{');
 const closing = '}}';
 
 /** What the case record says of a node comes last, so that a reader can leave it for later. */
-export function lineOf(record: GraphRecord): Buffer {
-  return Buffer.from(JSON.stringify('data' in record ? withRecordLast(record) : record));
+export function lineOf(record: GraphRecord): string {
+  return JSON.stringify('data' in record ? withRecordLast(record) : record);
 }
 
 function withRecordLast({ data, ...revision }: NodeRevision): object {

@@ -44,11 +44,14 @@ export function archiveDroppedCitations(
   { before, state, draft, matter, context, seeds }: Citing,
   nodeId: string,
 ): void {
+  const relations = relationsOf(state, 'from', nodeId);
+  // As of each passage of a new paper.
+  if (relations.length === 0) return;
   const old = headOf(before, nodeId);
   const current = seeds.nodes.get(nodeId)?.current;
   const now = new Set(current && citedBy(current.data));
   const dropped = new Set(old && citedBy(old.data).filter((passage) => !now.has(passage)));
-  for (const { id, kind, to } of relationsOf(state, 'from', nodeId)) {
+  for (const { id, kind, to } of relations) {
     if (!provenanceKinds.has(kind) || seeds.relations.has(id) || relationHeadOf(state, id)!.archived) continue;
     if (isCitationOfRecord(matter, id, nodeId, to) || dropped.has(to)) {
       appendRelationRevision(draft, id, context, { archived: true });
