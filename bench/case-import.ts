@@ -62,11 +62,8 @@ async function inRounds<Times>(
     await writeCaseDocuments(sources);
     const paths = (await readdir(sources)).map((name) => join(sources, name));
     const rounds: Times[] = [];
-    for (const round of [1, 2, 3]) {
-      const folder = join(root, String(round));
-      rounds.push(await measure(folder, paths));
-      await rm(folder, { recursive: true });
-    }
+    // Nothing is deleted before the end: a disk is busy with that for seconds, while the next import is measured.
+    for (const round of [1, 2, 3]) rounds.push(await measure(join(root, String(round)), paths));
     return rounds;
   } finally {
     await rm(root, { recursive: true, force: true });
