@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import contract from '../../testing/files/contract.zh.docx?url';
 import terminationNotice from '../../testing/files/termination-notice.zh.pdf?url';
+import { onThisMachine } from '../../testing/busy-machine.ts';
 import { show } from '../../testing/show.tsx';
 import { CaseFilePreview, type CaseFilePreviewProps } from './case-file-preview.tsx';
 import { paragraph as p, run, wordFile } from './preview/testing.ts';
@@ -787,6 +788,20 @@ BT /F 12 Tf 2 Tc 50 700 Td (The rent of the flat is due) Tj ET
 endstream endobj
 5 0 obj<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>endobj
 trailer<</Root 1 0 R>>`;
+
+test('A page with a large table in letters of two sizes has its words at once', async () => {
+  const cells = Array.from({ length: 3000 }, (_, at) => {
+    const [column, row] = [at % 50, Math.floor(at / 50)];
+    return `/F ${4 + (at % 2)} Tf 1 0 0 1 ${20 + column * 11} ${800 - row * 12} Tm (${at}) Tj`;
+  });
+  const text = `BT ${cells.join('\n')} ET`;
+  const file = spaced.replace('/Length 62', `/Length ${text.length}`).replace(/BT .* ET/, text);
+  const began = performance.now();
+  showFile('pdf', bytes(file));
+  await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();
+  expect(performance.now() - began).toBeLessThan(await onThisMachine(3000));
+  expect(document.querySelector('.textLayer')!.textContent).toContain('2999');
+});
 
 test('Of PDFs that were closed no thread goes on', async () => {
   const started = new Set<unknown>();

@@ -78,11 +78,11 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
     else if (drawn) markPassage(drawn.layer, passage?.text ?? '');
   });
   /** Puts a drawn page in the place of the last one. What is read stays in view, though the page is of another size. */
-  const showDrawn = useStableCallback((place: HTMLElement, canvas: HTMLElement, layer: HTMLElement) => {
+  const showDrawn = useStableCallback((place: HTMLElement, canvas: HTMLElement) => {
     const box = area.current;
     const top = box?.scrollTop ?? 0;
     const height = place.clientHeight;
-    place.replaceChildren(canvas, layer);
+    place.replaceChildren(canvas);
     if (box && shownPage.current === undefined) box.scrollTop = position;
     else if (box) box.scrollTop = shownPage.current === number ? (top * place.clientHeight) / height : 0;
     shownPage.current = number;
@@ -105,13 +105,17 @@ export function PdfPreview({ preview, position, passage, initialPage, ...host }:
       layer.className = 'textLayer';
       place.style.setProperty('--total-scale-factor', String(scale));
       // Until the next page is drawn the last one stays, so that nothing flickers.
-      showDrawn(place, canvas, layer);
+      showDrawn(place, canvas);
       if (area.current) area.current.scrollLeft = left;
       setDamaged(undefined);
-      text.current = { page, text: comparable(await addText(layer)), layer };
+      // Before it stands in the window: there, the browser would look at all words again for each size of their letters.
+      const words = await addText(layer);
+      signal.throwIfAborted();
       const end = document.createElement('div');
       end.className = 'endOfContent';
       layer.append(end);
+      place.append(layer);
+      text.current = { page, text: comparable(words), layer };
       lookForPassage();
       pdf.prepare(page + 1, width);
     };
