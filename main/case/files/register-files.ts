@@ -50,10 +50,9 @@ export async function registerFiles(
   const reads: Promise<void>[] = [];
   /** With the first group go those behind it for which nobody has to wait: a save of a large case takes its time. */
   const registerFirst = async () => {
-    const first = groups.shift() ?? [];
-    await Promise.all(first);
-    while (groups[0]?.every((stored) => ready.has(stored))) first.push(...groups.shift()!);
-    const group = (await Promise.all(first)).filter((stored) => stored !== undefined);
+    const stored = await Promise.all(groups.shift() ?? []);
+    while (groups[0]?.every((one) => ready.has(one))) stored.push(...(await Promise.all(groups.shift()!)));
+    const group = stored.filter((one) => one !== undefined);
     if (group.length > 0) reads.push((await registerGroup(files, id, group)).read);
   };
 

@@ -14,7 +14,7 @@ import {
   type OpenOptions,
   resourceKey,
 } from '../case-resource.ts';
-import { fileResource, historicalResource, pathResource, sourceResource, isFromElsewhere } from './find-resource.ts';
+import { fileResource, historicalResource, isFromElsewhere, pathResource, sourceResource } from './find-resource.ts';
 import {
   groupOf,
   openResource,

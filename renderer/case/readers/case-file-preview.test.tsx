@@ -947,6 +947,22 @@ ${lines}
 endstream endobj
 trailer<</Root 1 0 R>>`;
 
+test('The window draws the letters of a page itself, for no stroke may be lost, and leaves a plan with many lines to a thread', async () => {
+  const letters = vi.spyOn(CanvasRenderingContext2D.prototype, 'fill');
+  onTestFinished(() => letters.mockRestore());
+  const { close } = showFile('pdf', await fileAt(terminationNotice));
+  await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();
+  expect(letters).toHaveBeenCalled();
+  close();
+
+  const plan = `0 0 m ${'9 9 l 500 700 l '.repeat(30_000)} S`;
+  showFile('pdf', bytes(lineWithoutEnd.replaceAll(lines, plan).replace(`${lines.length}`, `${plan.length}`)));
+  await expect.poll(() => document.querySelector('.endOfContent')).not.toBeNull();
+  const { width, height } = document.querySelector<HTMLCanvasElement>('.pdf-page canvas')!;
+  const drawn = document.querySelector<HTMLCanvasElement>('.pdf-page canvas')!.getContext('2d')!;
+  expect(drawn.getImageData(0, 0, width, height).data.some((value) => value < 50)).toBe(true);
+});
+
 test.each([
   ['pdf', bytes(locked), 'The file is locked with a password.'],
   ['pdf', bytes(lineWithoutEnd), 'The file is too complex to be shown here.'],

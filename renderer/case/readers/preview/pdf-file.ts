@@ -8,7 +8,7 @@ import { reasons, Unreadable } from './unreadable.ts';
 
 pdfjs.GlobalWorkerOptions.workerSrc = workerAddress;
 
-/** A thread that reads a file, and one that draws its pages: a hostile one may keep both busy for ever. */
+/** A thread that reads a file, and one that draws its busiest pages: a hostile one may keep both busy for ever. */
 interface Threads {
   reader: pdfjs.PDFWorker;
   drawer: Worker;
@@ -42,6 +42,7 @@ export interface OpenPdf {
 /** Opens a file in threads of its own, so that a hostile one keeps nothing else waiting. Whoever opens it closes it. */
 export function openPdf(bytes: Uint8Array): OpenPdf {
   const { reader, drawer } = takeThreads();
+  // It is taken from there at once. One that the library starts itself would not end with the file.
   pdfjs.GlobalWorkerOptions.rendererPorts = [drawer];
   const task = pdfjs.getDocument({
     worker: reader,
@@ -75,21 +76,20 @@ const maxEdge = 2 ** 14;
 /** As many pixels for each point of the paper are the most that a page gets. */
 const largest = 1.2;
 
-/**
- * The busiest pages of court papers and reports have 14,000; plans of buildings have many more. A browser takes 200 bytes
- * and more for each.
- */
+/** The busiest pages of court papers and reports have 14,000. As many as this hold the window for a second at most. */
+const mostNumbersHere = 100_000;
+/** Plans of buildings have many more. A browser takes 200 bytes and more for each. */
 const mostNumbers = 6_000_000;
 
 /** Ends the drawing of a page whose lines have too many points: a browser can't be stopped while it draws one of them. */
-function countLines(): Parameters<pdfjs.PDFPageProxy['render']>[0]['operationsFilter'] {
+function countLines(most: number): Parameters<pdfjs.PDFPageProxy['render']>[0]['operationsFilter'] {
   let numbers = 0;
   return (index, { fnArray, argsArray }) => {
     if (fnArray[index] === pdfjs.OPS.constructPath) {
       const [, lines] = argsArray[index] as [number, [ArrayLike<number> | null] | null];
       numbers += lines?.[0]?.length ?? 0;
     }
-    if (numbers > mostNumbers) throw new Unreadable(reasons.tooMuch);
+    if (numbers > most) throw new Unreadable(reasons.tooMuch);
     return true;
   };
 }
@@ -131,17 +131,29 @@ export async function drawPage(document: PdfDocument, number: number, options: P
   canvas.height = Math.max(1, Math.round(viewport.height * density));
   canvas.style.width = `${viewport.width}px`;
   canvas.style.height = `${viewport.height}px`;
-  const drawing = page.render({
-    canvas,
-    viewport: page.getViewport({ scale: scale * density }),
-    operationsFilter: countLines(),
-  });
-  const stop = () => drawing.cancel();
-  signal.addEventListener('abort', stop);
+  const draw = async (most: number, canvasContext?: CanvasRenderingContext2D) => {
+    const drawing = page.render({
+      canvas,
+      viewport: page.getViewport({ scale: scale * density }),
+      operationsFilter: countLines(most),
+      // With it, the page is drawn here and not in the other thread.
+      ...(canvasContext && { canvasContext }),
+    });
+    const stop = () => drawing.cancel();
+    signal.addEventListener('abort', stop);
+    try {
+      await drawing.promise;
+    } finally {
+      signal.removeEventListener('abort', stop);
+    }
+  };
   try {
-    await drawing.promise;
+    // The other thread may lose thin strokes of letters: of 二 one is left, and of 一 none.
+    await draw(mostNumbersHere, canvas.getContext('2d', { alpha: false })!);
+  } catch (failure) {
+    if (!(failure instanceof Unreadable)) throw failure;
+    await draw(mostNumbers);
   } finally {
-    signal.removeEventListener('abort', stop);
     // Each page of a scan takes 30 MB and more, which would be kept as long as the file is open.
     page.cleanup();
   }
